@@ -1,0 +1,52 @@
+#include "platform/process.h"
+
+#include <csignal>
+#include <fstream>
+#include <mutex>
+#include <unistd.h>
+
+namespace platform {
+
+std::string programName() {
+    std::error_code ignored;
+    return std::filesystem::read_symlink("/proc/self/exe", ignored).filename().string();
+}
+
+uint32_t processId() { return static_cast<uint32_t>(getpid()); }
+
+std::filesystem::path temporaryFolder() {
+    std::error_code failed;
+    std::filesystem::path folder = std::filesystem::temp_directory_path(failed);
+    return failed ? std::filesystem::path("/tmp") : folder;
+}
+
+bool hasColours(std::FILE* stream) { return isatty(fileno(stream)) == 1; }
+
+bool isDebuggerAttached() {
+    std::ifstream status("/proc/self/status");
+    constexpr std::string_view field = "TracerPid:";
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(field))
+            return line.find_first_of("123456789", field.size()) != std::string::npos;
+    return false;
+}
+
+void breakIntoDebugger() { std::raise(SIGTRAP); }
+
+namespace {
+std::mutex sinkLock;
+std::function<void(std::string_view)> debuggerSink;
+} // namespace
+
+void writeToDebugger(std::string_view text) {
+    std::lock_guard guard(sinkLock);
+    if (debuggerSink)
+        debuggerSink(text);
+}
+
+void setDebuggerSink(std::function<void(std::string_view)> sink) {
+    std::lock_guard guard(sinkLock);
+    debuggerSink = std::move(sink);
+}
+
+} // namespace platform

@@ -1,0 +1,43 @@
+#include "platform/library.h"
+#include "platform/process.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Library, KnowsItsOwnFolderAndNotTheProgram) {
+    platform::Library probe(PROBE);
+    ASSERT_TRUE(probe) << probe.error();
+    auto* folder = probe.entry<const char*()>("folderOfProbe");
+    ASSERT_TRUE(folder);
+    EXPECT_EQ(std::filesystem::path(folder()), std::filesystem::path(PROBE).parent_path());
+    EXPECT_EQ(platform::ownFolder(), std::filesystem::read_symlink("/proc/self/exe").parent_path());
+    EXPECT_FALSE(probe.entry<void()>("noSuchEntry"));
+}
+
+TEST(Library, SaysWhyItCannotBeLoaded) {
+    platform::Library missing("/no/such/library.so");
+    EXPECT_FALSE(missing);
+    EXPECT_NE(missing.error().find("/no/such/library.so"), std::string::npos);
+    EXPECT_FALSE(missing.entry<void()>("anything"));
+}
+
+TEST(Process, TellsAboutItself) {
+    EXPECT_EQ(platform::programName(), "platform_tests");
+    EXPECT_EQ(platform::processId(), static_cast<uint32_t>(getpid()));
+    EXPECT_TRUE(std::filesystem::is_directory(platform::temporaryFolder()));
+    std::FILE* file = std::tmpfile();
+    EXPECT_FALSE(platform::hasColours(file));
+    std::fclose(file);
+}
+
+TEST(Process, DebuggerTextReachesTheSink) {
+    std::string seen;
+    platform::setDebuggerSink([&](std::string_view text) { seen += text; });
+    platform::writeToDebugger("a line\n");
+    platform::setDebuggerSink({});
+    platform::writeToDebugger("lost");
+    EXPECT_EQ(seen, "a line\n");
+}
+
+} // namespace
