@@ -25,7 +25,7 @@ uint64_t writtenBytes(const Section &section) {
 
 } // namespace
 
-const DebugFileEntry &DebugFileTable::add(std::string_view directory, std::string_view name, int32_t number) {
+void DebugFileTable::add(std::string_view directory, std::string_view name) {
     int32_t directoryIndex = 0;
     if (!directory.empty()) {
         const auto known = std::find(directories.begin(), directories.end(), directory);
@@ -33,9 +33,7 @@ const DebugFileEntry &DebugFileTable::add(std::string_view directory, std::strin
         if (known == directories.end())
             directories.emplace_back(directory);
     }
-    if (number == 0)
-        number = static_cast<int32_t>(files.size()) + 1;
-    return files.emplace_back(directoryIndex, number, std::string(name), std::string(directory));
+    files.push_back({directoryIndex, std::string(name), std::string(directory)});
 }
 
 ObjectFile::ObjectFile() : sections(1), elfSymbols(1), symbolNames(1, '\0') {}
@@ -154,7 +152,8 @@ bool ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefin
 void ObjectFile::addElfSymbol(const ObjectSymbolDefinition &definition) {
     const bool isHidden = definition.name.starts_with(".I");
     const std::string_view name = withoutHiddenMark(definition.name);
-    const uint8_t binding = isHidden ? LocalBinding : definition.binding.value_or(GlobalBinding);
+    const uint8_t binding =
+        isHidden ? static_cast<uint8_t>(LocalBinding) : definition.binding.value_or(GlobalBinding);
 
     ElfSymbol symbol{.value = definition.value, .size = definition.size};
     symbol.info = static_cast<uint8_t>((definition.type & 0xF) | binding << 4);
