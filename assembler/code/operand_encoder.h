@@ -1,5 +1,5 @@
 // Packs an instruction's operands into its word. A mnemonic can have several forms, for example one with a
-// register and one with a number at the same place; the first that takes the operands as they are written is used.
+// register and one with a number in the same place; the first that takes the operands as written is used.
 #pragma once
 
 #include "assembler/chips/platform.h"
@@ -16,34 +16,39 @@ public:
 private:
     enum class Fit {
         Yes,
-        No,         // the operand is for another form
-        OutOfRange, // the same, but a number too large for its field is what the user has to know
-        Refused,    // an operand that no form can take
+        No,         // another form may take the operand
+        OutOfRange, // the same, but if none does, this is what the user has to know
+        Refused,    // no form can take the operand
     };
 
     Fit tryForm(tables::InstructionForm form);
     Fit encodeField(const tables::EncodingField &field);
     Fit encodeImmediate(const tables::EncodingField &field);
-    Fit encodeSymbol(const tables::EncodingField &field, std::string_view operand);
+    Fit encodeSymbol(const tables::EncodingField &field);
     Fit encodeNumber(const tables::EncodingField &field, int32_t value, bool isDecimal);
+    Fit encodeSigned(const tables::EncodingField &field, int32_t value, int32_t divisor, bool isDecimal);
     Fit encodeRegister(const tables::EncodingField &field);
     Fit encodeSubscript(const tables::EncodingField &field, std::string_view name, std::string_view subscript);
+    Fit encodeRegisterPart(const tables::EncodingField &field, std::string_view part, std::string_view text,
+                           std::string_view name, uint32_t value);
     Fit encodeKeyword(const tables::EncodingField &field);
-    Fit encodeBranchSize(const tables::EncodingField &field);
+    void encodeBranchSize(const tables::EncodingField &field);
     Fit checkOperandCount();
     Fit checkSlotWidth(const tables::EncodingField &highest);
 
+    std::string_view operandOf(const tables::EncodingField &field) const {
+        return instruction_->operands[field.value];
+    }
     void pack(const tables::EncodingField &field, uint64_t bits);
-    // Reports the message, which `make` builds, if this attempt is there to tell the user what is wrong.
-    template <typename Make>
-    Fit reject(Fit result, Make make);
+    void report(const Log::LogMessage &message) { log_.report(message); }
 
     Log::LogContext &log_;
     const AsmPlatform &platform_;
 
-    // Of the attempt that runs.
+    // Of the form that is being tried.
     const ParsedInstruction *instruction_ = nullptr;
     EncodedInstruction encoded_;
+    int width_ = 0; // bits packed so far
     size_t operandsUsed_ = 0;
-    bool isExplaining_ = false;
+    bool isExplaining_ = false; // this form won't fit: report why
 };
