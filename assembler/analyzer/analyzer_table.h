@@ -19,7 +19,9 @@ public:
     // All entries of the mnemonic that the entry at that index belongs to, which is its first.
     std::span<const tables::AnalyzerEntry> variantsOf(int32_t index) const;
 
-    const tables::AnalyzerEntry &operator[](int32_t index) const { return entries_[static_cast<size_t>(index)]; }
+    const tables::AnalyzerEntry &operator[](int32_t index) const {
+        return entries_[static_cast<size_t>(index)];
+    }
     uint64_t flags(int32_t index) const { return (*this)[index].flags(); }
     tables::ResourceUse use(const tables::AnalyzerEntry &entry, size_t index) const;
 

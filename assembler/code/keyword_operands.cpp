@@ -4,11 +4,12 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <span>
 
 namespace {
 
-constexpr std::array<std::string_view, 11> floatConstants = {"0.5", "1.0", "2.0", "3.0",   "SQT2", "RQT2",
+constexpr std::array<std::string_view, 11> floatConstants = {"0.5", "1.0", "2.0",  "3.0",   "SQT2", "RQT2",
                                                              "PI",  "E",   "10.0", "128.0", "255.0"};
 constexpr std::array<std::string_view, 5> memoryWindows = {"WINDOW_A", "WINDOW_B", "WINDOW_C", "WINDOW_D",
                                                            "VEXLA_LOCAL"};
@@ -40,9 +41,10 @@ std::optional<uint32_t> parseNumberedRegister(std::string_view text) {
 }
 
 struct PatternSyntax {
-    size_t length;            // letters between the brackets
-    uint32_t bits;            // for each letter
-    std::string_view letters; // a letter's position is its code; a small letter fills a gap, as none matches it
+    size_t length; // letters between the brackets
+    uint32_t bits; // for each letter
+    std::string_view
+        letters; // a letter's position is its code; a small letter fills a gap, as none matches it
 };
 
 PatternSyntax syntaxOf(tables::FieldKind kind) {
@@ -76,6 +78,13 @@ PatternSyntax syntaxOf(tables::FieldKind kind) {
 }
 
 } // namespace
+
+std::optional<uint32_t> parseAccumulator(std::string_view text, std::string_view file) {
+    bool isNamed = text.size() == file.size() + 1 && equalsIgnoreCase(text.substr(0, file.size()), file);
+    if (!isNamed || (text.back() != '0' && text.back() != '1'))
+        return std::nullopt;
+    return text.back() - '0';
+}
 
 std::optional<uint32_t> parseFloatConstant(std::string_view text) {
     bool isNegative = text.starts_with('-');

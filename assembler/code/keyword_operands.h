@@ -1,5 +1,5 @@
-// Operands that are neither registers nor plain numbers: names with a fixed number each, and short patterns of
-// letters in brackets, such as [DDEE]. Case matters in float constants alone.
+// Operands that are neither registers nor plain numbers: names with a fixed number each, and short patterns
+// of letters in brackets, such as [DDEE]. Case matters in float constants alone.
 #pragma once
 
 #include "assembler/chips/special_registers.h"
@@ -9,6 +9,8 @@
 #include <optional>
 #include <string_view>
 
+// S_ACC0 and S_ACC1, V_ACC0 and V_ACC1: the names of one file without their number.
+std::optional<uint32_t> parseAccumulator(std::string_view text, std::string_view file);
 std::optional<uint32_t> parseFloatConstant(std::string_view text);
 std::optional<uint32_t> parseMemoryWindow(std::string_view text);
 std::optional<uint32_t> parsePeuCondition(std::string_view text);

@@ -26,12 +26,15 @@ private:
     Fit encodeImmediate(const tables::EncodingField &field);
     Fit encodeSymbol(const tables::EncodingField &field);
     Fit encodeNumber(const tables::EncodingField &field, int32_t value, bool isDecimal);
-    Fit encodeSigned(const tables::EncodingField &field, int32_t value, int32_t divisor, bool isDecimal);
+    Fit encodeSigned(const tables::EncodingField &field, int32_t value, bool isDecimal);
     Fit encodeRegister(const tables::EncodingField &field);
-    Fit encodeSubscript(const tables::EncodingField &field, std::string_view name, std::string_view subscript);
-    Fit encodeRegisterPart(const tables::EncodingField &field, std::string_view part, std::string_view text,
-                           std::string_view name, uint32_t value);
+    Fit encodeSubscript(const tables::EncodingField &field, std::string_view name,
+                        std::string_view subscript);
+    Fit rejectHalf(const tables::EncodingField &field, std::string_view name);
+    Fit encodeRegisterNumber(const tables::EncodingField &field, std::string_view what,
+                             std::string_view number, std::string_view name, uint32_t value);
     Fit encodeKeyword(const tables::EncodingField &field);
+    void reportKeyword(tables::FieldKind kind, std::string_view operand);
     void encodeBranchSize(const tables::EncodingField &field);
     Fit checkOperandCount();
     Fit checkSlotWidth(const tables::EncodingField &highest);

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::array<std::string_view, 6> missingOnKT7310 = {"CMU.CPIV.X8",  "PEU.PVV8",     "PEU.PVV16",
+constexpr std::array<std::string_view, 6> missingOnKT7310 = {"CMU.CPIV.X8",  "PEU.PVV8",    "PEU.PVV16",
                                                              "CMU.LUTW.X16", "CMU.LUTW.X8", "CMU.CPVRC"};
 
 FunctionalUnit unitOf(std::string_view mnemonic) {
@@ -43,7 +43,9 @@ FunctionalUnit swizzledUnit(std::string_view mnemonic) {
     return mnemonic.empty() ? FunctionalUnitCount : unitIndexForLetter(mnemonic.front());
 }
 
-bool contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
+bool contains(std::string_view text, std::string_view part) {
+    return text.find(part) != std::string_view::npos;
+}
 
 void describeSymbols(Operation &operation) {
     struct Use {
@@ -55,7 +57,8 @@ void describeSymbols(Operation &operation) {
                                                  {"LDA", RelocationKind::Window},
                                                  {"STA", RelocationKind::Window},
                                                  {"BRA", RelocationKind::Branch}}};
-    auto use = std::ranges::find_if(uses, [&](const Use &use) { return contains(operation.mnemonic, use.part); });
+    auto use =
+        std::ranges::find_if(uses, [&](const Use &use) { return contains(operation.mnemonic, use.part); });
     operation.takesSymbols = use != uses.end();
     if (operation.takesSymbols)
         operation.symbolRelocation = use->relocation;
@@ -69,7 +72,7 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
         return NopClass;
     if (mnemonic == "BRU.RPIM")
         return BundleRepeat;
-    return std::ranges::find(branches, mnemonic) == branches.end() ? 0 : PlainBranch;
+    return std::ranges::find(branches, mnemonic) == branches.end() ? uint64_t{0} : PlainBranch;
 }
 
 } // namespace

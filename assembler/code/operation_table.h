@@ -1,5 +1,5 @@
-// The instructions that a source uses. Each is looked up in the tables of the chip once, however often it stands
-// in the source.
+// The instructions that a source uses. Each is looked up in the tables of the chip once, however often it
+// stands in the source.
 #pragma once
 
 #include "assembler/chips/platform.h"
@@ -30,5 +30,6 @@ private:
     const AsmPlatform &platform_;
     const ChipVersion &chip_;
     const AnalyzerTable *timings_;
-    std::unordered_map<std::string, Operation, Hash, std::equal_to<>> operations_; // by the mnemonic as written
+    std::unordered_map<std::string, Operation, Hash, std::equal_to<>>
+        operations_; // by the mnemonic as written
 };

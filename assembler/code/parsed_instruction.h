@@ -28,7 +28,8 @@ struct Operation {
     bool lacksTiming = false;                          // although the run has an analyzer
 };
 
-// The texts between the blanks and commas behind the mnemonic. Further ones than any form takes are only counted.
+// The texts between the blanks and commas behind the mnemonic. Further ones than any form takes are only
+// counted.
 class Operands {
 public:
     static constexpr size_t Capacity = 8;
