@@ -1,7 +1,7 @@
 #include "assembler/code/bundle_writer.h"
 
 #include <algorithm>
-#include <string>
+#include <span>
 
 namespace {
 
@@ -10,14 +10,16 @@ constexpr uint32_t alignedSectionAlignment = 16;
 constexpr uint32_t maximumFirstGenerationBytes = 31;
 constexpr int64_t maximumByteField = 255;
 
-bool endsOn(uint64_t offset, uint32_t boundary) { return offset % boundary == 0; }
+bool endsOn(uint64_t offset, uint32_t boundary) {
+    return offset % boundary == 0;
+}
 
 } // namespace
 
 BundleWriter::BundleWriter(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
                            SectionState &section, const AsmOptions &options)
-    : labels(platform.delaySlots), stalls(platform.delaySlots), log_(log), platform_(platform), object_(object),
-      section_(section), options_(options) {}
+    : labels(platform.delaySlots), stalls(platform.delaySlots), log_(log), platform_(platform),
+      object_(object), section_(section), options_(options) {}
 
 void BundleWriter::write(const Bundle &bundle, std::optional<uint32_t> boundary) {
     const uint32_t start = object_.location();
@@ -49,7 +51,8 @@ void BundleWriter::write(const Bundle &bundle, std::optional<uint32_t> boundary)
         encoded.bytes[0] = static_cast<uint8_t>((bundle.nopCycles - 1) << 4);
         encoded.size = 1;
     } else {
-        encoded = encodeBundle(isWidened ? generalLayout : *layout, bundle.words, platform_.slotWidths, padBytes);
+        encoded =
+            encodeBundle(isWidened ? generalLayout : *layout, bundle.words, platform_.slotWidths, padBytes);
     }
     emit(bundle, encoded);
 }
@@ -76,7 +79,8 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded) {
     const bool isCounting = branchSize_.has_value();
     labels.ageRecentLabels(object_.currentSection, encoded.size, cycles);
     countBranchSize(encoded.size, cycles);
-    for (const ParsedInstruction *instruction : std::span(bundle.instructions).first(bundle.instructionCount)) {
+    for (const ParsedInstruction *instruction :
+         std::span(bundle.instructions).first(bundle.instructionCount)) {
         if (instruction && instruction->encoded.symbolField.width > 0)
             addSymbolReference(*instruction, encoded);
         if (instruction && instruction->encoded.branchSizeField.width > 0)
@@ -99,7 +103,7 @@ void BundleWriter::addSymbolReference(const ParsedInstruction &instruction, Enco
     if (isLocal)
         index = object_.findLocalSymbol(word.symbol);
     if (index < 0) {
-        isLocal = !object_.defineSymbol(log_, {.name = word.symbol, .location = instruction.location});
+        isLocal = !object_.defineSymbol(log_, {.name = word.symbol, .location = instruction.location()});
         index = static_cast<int32_t>(isLocal ? object_.localSymbols.size() : object_.elfSymbols.size()) - 1;
     }
     const int position = encoded.unitStart[instruction.operation->unit] + word.symbolField.position - 8;
@@ -107,13 +111,15 @@ void BundleWriter::addSymbolReference(const ParsedInstruction &instruction, Enco
     if (kind == RelocationKind::Branch)
         encoded.setBits(position, static_cast<uint64_t>(position) / 8);
     if (isLocal)
-        kind = static_cast<RelocationKind>(static_cast<int>(kind) + static_cast<int>(RelocationKind::LocalLoadLow) -
+        kind = static_cast<RelocationKind>(static_cast<int>(kind) +
+                                           static_cast<int>(RelocationKind::LocalLoadLow) -
                                            static_cast<int>(RelocationKind::LoadLow));
     object_.relocations.push_back({.offset = object_.location(),
-                                   .sectionId = object_.current().id,
+                                   .sectionIndex = object_.currentSection,
                                    .bitPosition = position,
                                    .symbolIndex = static_cast<uint32_t>(index),
-                                   .line = instruction.location.line,
+                                   .line = instruction.source.line(),
+                                   .file = instruction.source.file(),
                                    .width = word.symbolField.width,
                                    .kind = kind});
 }
@@ -124,9 +130,10 @@ void BundleWriter::addBranchField(const ParsedInstruction &instruction, const En
     const int position = encoded.unitStart[BRU] + word.branchSizeField.position - 8;
     const uint64_t bit = uint64_t{8} * object_.location() + static_cast<uint64_t>(position);
     if (!word.label.empty())
-        labelFields_.push_back({object_.currentSection, bit, std::string(word.label), instruction.location});
+        labelFields_.push_back(
+            {object_.currentSection, bit, std::string(word.label), instruction.location()});
     else if (!instruction.operation->endsAtLabel && !isCounting && platform_.delaySlots > 0)
-        branchSize_ = {object_.currentSection, bit, platform_.delaySlots - 1, 0, instruction.location};
+        branchSize_ = {object_.currentSection, bit, platform_.delaySlots - 1, 0, instruction.location()};
 }
 
 void BundleWriter::countBranchSize(uint32_t bytes, uint32_t cycles) {
@@ -140,10 +147,11 @@ void BundleWriter::countBranchSize(uint32_t bytes, uint32_t cycles) {
     branchSize_.reset();
 }
 
-void BundleWriter::fillByteField(uint32_t section, uint64_t bit, int64_t bytes, const SourceLocation &location) {
+void BundleWriter::fillByteField(uint32_t section, uint64_t bit, int64_t bytes,
+                                 const SourceLocation &location) {
     if (bytes > maximumByteField) {
-        log_.report(Log::ERR_FILEERR_GENERAL_STRING(
-            location, "The branch's size field can't hold " + std::to_string(bytes) + " bytes of code"));
+        log_.report(Log::ERR_FILEERR_GENERAL_STRING(location, "The branch's size field can't hold " +
+                                                                  std::to_string(bytes) + " bytes of code"));
         return;
     }
     std::vector<uint8_t> &data = object_.sections[section].data;

@@ -1,5 +1,5 @@
-// Writes bundles to the current section: their layout, their relocations, and the fields that depend on the code
-// behind them.
+// Writes bundles to the current section: their layout, their relocations, and the fields that depend on the
+// code behind them.
 #pragma once
 
 #include "assembler/code/bundle_layout.h"

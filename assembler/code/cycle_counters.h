@@ -14,8 +14,8 @@ public:
     // Cycles until all results are ready.
     uint32_t latencyLeft() const { return latencyLeft_; }
 
-    // A bundle of that latency that is no NOP. Repeats are the further times it runs, as far as they count here.
-    // Returns the cycles of latency that reach behind the delay slots; 0 if none do.
+    // A bundle of that latency that is no NOP. Repeats are the further times it runs, as far as they count
+    // here. Returns the cycles of latency that reach behind the delay slots; 0 if none do.
     uint32_t countLatency(uint32_t latency, bool isBranch, uint32_t repeats) {
         tick(1);
         const auto slots = static_cast<uint32_t>(delaySlots_);

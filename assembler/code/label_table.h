@@ -1,11 +1,11 @@
-// The labels of one source file, and how many bytes of code follow each within the reach of a branch's delay slots.
+// The labels of one source file, and how many bytes of code follow each within the reach of a branch's delay
+// slots.
 #pragma once
 
+#include "assembler/text/string_map.h"
+
 #include <cstdint>
-#include <functional>
-#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 class LabelTable {
@@ -22,9 +22,6 @@ public:
     const int32_t *findAdjustment(std::string_view name) const;
 
 private:
-    struct Hash : std::hash<std::string_view> {
-        using is_transparent = void;
-    };
     struct RecentLabel {
         int32_t *adjustment;
         int64_t countdown; // cycles of its window still to come
@@ -32,6 +29,6 @@ private:
     };
 
     int32_t window_;
-    std::unordered_map<std::string, int32_t, Hash, std::equal_to<>> adjustments_; // its nodes never move
+    StringMap<int32_t> adjustments_; // its nodes never move
     std::vector<RecentLabel> recent_;
 };

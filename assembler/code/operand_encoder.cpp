@@ -166,17 +166,18 @@ OperandEncoder::Fit OperandEncoder::encodeSymbol(const EncodingField &field) {
     std::string_view symbol = operation.takesSymbols ? firstToken(operand, {" ,;"}) : "";
     if (operation.takesSymbols && symbol.empty()) {
         if (isExplaining_)
-            report(Log::ERR_INVALID_OPERATION(instruction_->location, operation.mnemonic));
+            report(Log::ERR_INVALID_OPERATION(instruction_->location(), operation.mnemonic));
         return Fit::Refused;
     }
     if (operation.takesSymbols && isReservedOperandName(symbol, platform_.specialRegisterNames)) {
         if (isExplaining_)
-            report(Log::ERR_REGISTERNAME(instruction_->location, symbol, expectedOperandFormat(field.kind)));
+            report(
+                Log::ERR_REGISTERNAME(instruction_->location(), symbol, expectedOperandFormat(field.kind)));
         return Fit::No;
     }
     if (!operation.takesSymbols || field.width < minimumSymbolWidth) {
         if (isExplaining_)
-            report(Log::ERR_FILEERR_INVALID_NUMBER(instruction_->location, operand));
+            report(Log::ERR_FILEERR_INVALID_NUMBER(instruction_->location(), operand));
         return Fit::No;
     }
     encoded_.symbol = symbol;
@@ -185,7 +186,7 @@ OperandEncoder::Fit OperandEncoder::encodeSymbol(const EncodingField &field) {
 }
 
 OperandEncoder::Fit OperandEncoder::encodeNumber(const EncodingField &field, int32_t value, bool isDecimal) {
-    const SourceLocation &location = instruction_->location;
+    const SourceLocation location = instruction_->location();
     std::string_view operand = operandOf(field);
     uint32_t bits = static_cast<uint32_t>(value);
     if (instruction_->operation->takesSymbols) {
@@ -236,7 +237,7 @@ OperandEncoder::Fit OperandEncoder::encodeSigned(const EncodingField &field, int
     int32_t highest = isDecimal ? half - 1 : 2 * half - 1;
     if (value < lowest || value > highest) {
         if (isExplaining_)
-            report(Log::ERR_INVALID_SIGNED_OPERAND(instruction_->location, static_cast<uint32_t>(half),
+            report(Log::ERR_INVALID_SIGNED_OPERAND(instruction_->location(), static_cast<uint32_t>(half),
                                                    static_cast<uint32_t>(half - 1), operandOf(field)));
         return Fit::OutOfRange;
     }
@@ -252,7 +253,7 @@ OperandEncoder::Fit OperandEncoder::encodeRegister(const EncodingField &field) {
     std::string_view name;
     if (!isRegisterName(name, operandOf(field), platform_) || toUpper(name.front()) != file) {
         if (isExplaining_)
-            report(Log::ERR_REGISTERNAME(instruction_->location, upperCase(name),
+            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
                                          expectedOperandFormat(field.kind)));
         return Fit::No;
     }
@@ -261,11 +262,11 @@ OperandEncoder::Fit OperandEncoder::encodeRegister(const EncodingField &field) {
         !isIn(field.kind, IntegerRead, IntegerWrite) && !isIn(field.kind, VectorRead, VectorWrite);
     if (takesPart != (dot < name.size())) {
         if (isExplaining_ && file == 'I')
-            report(Log::ERR_REGISTERNAME(instruction_->location, upperCase(name),
+            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
                                          expectedOperandFormat(field.kind)));
         else if (isExplaining_)
             report(Log::ERR_NO_VECTOR_ELEMENT(
-                instruction_->location, upperCase(field.kind == VectorWrite ? name : name.substr(0, dot))));
+                instruction_->location(), upperCase(field.kind == VectorWrite ? name : name.substr(0, dot))));
         return Fit::No;
     }
     if (isIn(field.kind, IntegerElement, VectorHalf))
@@ -293,7 +294,7 @@ OperandEncoder::Fit OperandEncoder::encodeSubscript(const EncodingField &field, 
     bool isNumber = parseInt32(subscript, element);
     if (field.kind == IntegerElement && (!isNumber || element > 3)) {
         if (isExplaining_)
-            report(Log::ERR_REGISTERNAME(instruction_->location, upperCase(name),
+            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
                                          expectedOperandFormat(field.kind)));
         return Fit::No;
     }
@@ -306,11 +307,11 @@ OperandEncoder::Fit OperandEncoder::encodeSubscript(const EncodingField &field, 
 
 OperandEncoder::Fit OperandEncoder::rejectHalf(const EncodingField &field, std::string_view name) {
     if (isExplaining_ && field.kind == VectorHalf) {
-        report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(instruction_->location, upperCase(name)));
+        report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(instruction_->location(), upperCase(name)));
     } else if (isExplaining_) {
         std::string upper = upperCase(name);
-        report(Log::ERR_INVALID_IRF_HALF(instruction_->location, upper));
-        report(Log::ERR_REGISTERNAME(instruction_->location, upper, expectedOperandFormat(field.kind)));
+        report(Log::ERR_INVALID_IRF_HALF(instruction_->location(), upper));
+        report(Log::ERR_REGISTERNAME(instruction_->location(), upper, expectedOperandFormat(field.kind)));
     }
     return field.kind == VectorHalf ? Fit::Refused : Fit::No;
 }
@@ -320,7 +321,7 @@ OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const EncodingField &fi
                                                          uint32_t value) {
     if (value > maximumOf(field.width)) {
         if (isExplaining_)
-            report(Log::ERR_REGISTERNAME_VALUE(instruction_->location, what, upperCase(number),
+            report(Log::ERR_REGISTERNAME_VALUE(instruction_->location(), what, upperCase(number),
                                                upperCase(name), maximumOf(field.width)));
         return Fit::Refused;
     }
@@ -366,7 +367,7 @@ OperandEncoder::Fit OperandEncoder::encodeKeyword(const EncodingField &field) {
 }
 
 void OperandEncoder::reportKeyword(FieldKind kind, std::string_view operand) {
-    const SourceLocation &location = instruction_->location;
+    const SourceLocation location = instruction_->location();
     std::string upper = upperCase(operand);
     switch (kind) {
     case ScalarAccumulator:
@@ -404,11 +405,11 @@ OperandEncoder::Fit OperandEncoder::checkOperandCount() {
         return Fit::Yes;
     if (operandsUsed_ == 0) {
         if (isExplaining_)
-            report(Log::ERR_OPERATION_NO_PARAMETER(instruction_->location));
+            report(Log::ERR_OPERATION_NO_PARAMETER(instruction_->location()));
         return Fit::Refused;
     }
     if (isExplaining_)
-        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location, operandsUsed_));
+        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location(), operandsUsed_));
     return Fit::No;
 }
 

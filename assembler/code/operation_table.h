@@ -4,10 +4,9 @@
 
 #include "assembler/chips/platform.h"
 #include "assembler/code/parsed_instruction.h"
+#include "assembler/text/string_map.h"
 
-#include <string>
 #include <string_view>
-#include <unordered_map>
 
 class AnalyzerTable;
 
@@ -21,10 +20,6 @@ public:
     const Operation *find(std::string_view mnemonic);
 
 private:
-    struct Hash : std::hash<std::string_view> {
-        using is_transparent = void;
-    };
-
     bool describe(std::string_view mnemonic, Operation &operation) const;
 
     const AsmPlatform &platform_;

@@ -7,6 +7,7 @@
 #include "assembler/tables/forms.h"
 #include "assembler/text/source_line.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -65,9 +66,11 @@ struct EncodedInstruction {
 
 struct ParsedInstruction {
     const Operation *operation;
-    SourceLocation location;
+    SourceLine source; // its own text
     std::string_view operandText;
     Operands operands;
     uint16_t laneMask = 0xFFFF;
     EncodedInstruction encoded;
+
+    SourceLocation location() const { return source.location(); }
 };

@@ -1,4 +1,5 @@
-// A branch fetches 128 bits a cycle from its target on. This warns of code behind a label that may take longer.
+// A branch fetches 128 bits a cycle from its target on. This warns of code behind a label that may take
+// longer.
 #pragma once
 
 #include "assembler/messages/log_context.h"
