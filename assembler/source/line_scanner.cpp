@@ -35,8 +35,8 @@ enum class State {
 
 // The line being written.
 struct Output {
-    char* end;
-    char* blanks = nullptr; // where the blanks at its end begin, if they are to go when the line ends there
+    char *end;
+    char *blanks = nullptr; // where the blanks at its end begin, if they are to go when the line ends there
 
     void put(char character) {
         *end++ = character;
@@ -54,17 +54,19 @@ struct Output {
     }
 };
 
-bool isBadInCode(char character) { return kinds[static_cast<uint8_t>(character)] == Kind::Bad; }
+bool isBadInCode(char character) {
+    return kinds[static_cast<uint8_t>(character)] == Kind::Bad;
+}
 
 } // namespace
 
-void LineScanner::scan(std::string_view text, char*& out) {
-    const char* next = text.data();
-    const char* const end = next + text.size();
+void LineScanner::scan(std::string_view text, char *&out) {
+    const char *next = text.data();
+    const char *const end = next + text.size();
     Output output{out};
     State state = isInsideComment_ ? State::Block : State::LineStart;
     State beforeSlash = State::LineStart; // also before a comment
-    const char* lineStart = next;
+    const char *lineStart = next;
     badCharacter_.reset();
 
     auto finishLine = [&] {

@@ -7,10 +7,11 @@
 
 class LineScanner {
 public:
-    // Writes the lines of the text to out, each closed by a line feed, and leaves out behind the last of them. That
-    // takes at most one byte more than the text has. The text may end inside a comment, but not inside a line
-    // unless it is the file's last one. Stops at a character that is allowed in comments and strings only.
-    void scan(std::string_view text, char*& out);
+    // Writes the lines of the text to out, each closed by a line feed, and leaves out behind the last of
+    // them. That takes at most one byte more than the text has. The text may end inside a comment, but not
+    // inside a line unless it is the file's last one. Stops at a character that is allowed in comments and
+    // strings only.
+    void scan(std::string_view text, char *&out);
 
     // Lines written, also those that are empty now.
     uint32_t lineCount() const { return lineCount_; }

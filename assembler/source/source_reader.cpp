@@ -12,8 +12,8 @@
 
 namespace {
 
-// The part of the text that ends with a whole line. A carriage return at the very end may have its line feed still
-// to come.
+// The part of the text that ends with a whole line. A carriage return at the very end may have its line feed
+// still to come.
 size_t wholeLines(std::string_view text) {
     size_t lineFeed = text.rfind('\n');
     if (lineFeed != std::string_view::npos)
@@ -28,19 +28,19 @@ bool SourceReader::openFile(std::string_view name) {
     return readFile({.file = names.intern(name)}, lines);
 }
 
-bool SourceReader::openBuffer(const char* text, size_t length) {
+bool SourceReader::openBuffer(const char *text, size_t length) {
     LineScanner scanner;
     return scan(scanner, {text, length}, {}, lines) && finish(scanner, {}, lines);
 }
 
-void SourceReader::includeFile(std::string_view name, uint32_t includeDepth) {
+LineList SourceReader::readIncluded(std::string_view name, Nesting nesting) {
     LineList included;
-    readFile({.file = names.intern(name), .includeDepth = includeDepth}, included);
-    lines.prepend(included);
+    readFile({.file = names.intern(name), .nesting = nesting}, included);
+    return included;
 }
 
-bool SourceReader::readFile(LineRun run, LineList& into) {
-    const std::string& name = run.file.text();
+bool SourceReader::readFile(LineRun run, LineList &into) {
+    const std::string &name = run.file.text();
     if (name == "-")
         return readLines(*std::cin.rdbuf(), run, into);
     std::ifstream stream(resolvePath(name), std::ios::binary);
@@ -51,7 +51,7 @@ bool SourceReader::readFile(LineRun run, LineList& into) {
     return readLines(*stream.rdbuf(), run, into);
 }
 
-bool SourceReader::readLines(std::streambuf& stream, LineRun run, LineList& into) {
+bool SourceReader::readLines(std::streambuf &stream, LineRun run, LineList &into) {
     constexpr size_t ChunkSize = 128 * 1024;
     LineScanner scanner;
     std::vector<char> buffer(ChunkSize);
@@ -69,9 +69,9 @@ bool SourceReader::readLines(std::streambuf& stream, LineRun run, LineList& into
     return scan(scanner, {buffer.data(), pending}, run, into) && finish(scanner, run, into);
 }
 
-bool SourceReader::scan(LineScanner& scanner, std::string_view text, LineRun run, LineList& into) {
-    char* begin = texts.reserve(text.size() + 1);
-    char* end = begin;
+bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run, LineList &into) {
+    char *begin = texts.reserve(text.size() + 1);
+    char *end = begin;
     run.line = scanner.lineCount() + 1;
     scanner.scan(text, end);
     texts.keep(end - begin);
@@ -89,12 +89,12 @@ bool SourceReader::scan(LineScanner& scanner, std::string_view text, LineRun run
     return false;
 }
 
-bool SourceReader::finish(const LineScanner& scanner, LineRun run, const LineList& read) {
+bool SourceReader::finish(const LineScanner &scanner, LineRun run, const LineList &read) {
     if (scanner.isInsideComment()) {
         log_.report(Log::ERR_MULTILINE_COMMENT_UNENDED());
         return false;
     }
-    if (run.includeDepth > 0 && !read.empty() && equalsIgnoreCase(read.lastText(), ".end"))
+    if (run.nesting.includes > 0 && !read.empty() && equalsIgnoreCase(read.lastText(), ".end"))
         log_.report(Log::WARN_END_IN_INCLUDED_FILE(run.file, scanner.lineCount()));
     return true;
 }

@@ -69,41 +69,44 @@ constexpr Operator operators[] = {
 constexpr Operator openGroup{"(", Operation::OpenGroup, 0};
 constexpr std::string_view impliedZero = "0";
 
-const Operator* findOperator(std::string_view text) {
-    for (const Operator& candidate : operators)
+const Operator *findOperator(std::string_view text) {
+    for (const Operator &candidate : operators)
         if (candidate.text == text)
             return &candidate;
     return nullptr;
 }
 
-bool isDigit(char character) { return character >= '0' && character <= '9'; }
+bool isDigit(char character) {
+    return character >= '0' && character <= '9';
+}
 bool isHexDigit(char character) {
-    return isDigit(character) || (character >= 'a' && character <= 'f') || (character >= 'A' && character <= 'F');
+    return isDigit(character) || (character >= 'a' && character <= 'f') ||
+           (character >= 'A' && character <= 'F');
 }
 
 // An operator, or a number as written.
 struct Term {
-    const Operator* op = nullptr;
+    const Operator *op = nullptr;
     std::string_view number;
 };
 
 class Evaluator {
 public:
-    Evaluator(Log::LogContext& log, std::string_view expression, const SourceLocation& location)
+    Evaluator(Log::LogContext &log, std::string_view expression, const SourceLocation &location)
         : log_(log), expression_(expression), location_(location) {}
 
     // Puts the expression into postfix order. False after a fault.
     bool convert();
     // False after a fault.
     template <typename Integer>
-    bool compute(Integer& result);
+    bool compute(Integer &result);
 
     // Whether the fault was one for which callers take the expression as unusable, not as 0.
     bool isUnusable() const { return isUnusable_; }
 
 private:
     using FaultMessage = Log::LocatedMessage<std::string_view>;
-    bool fail(const FaultMessage& message, std::string_view detail = {}) {
+    bool fail(const FaultMessage &message, std::string_view detail = {}) {
         log_.report(message(location_, detail));
         return false;
     }
@@ -116,21 +119,22 @@ private:
     bool startsNegation() const { return position_ < expression_.size() && expression_[position_] == '-'; }
 
     template <typename Integer>
-    bool parse(std::string_view number, Integer& value);
+    bool parse(std::string_view number, Integer &value);
     template <typename Integer>
-    bool apply(Operation operation, Integer left, Integer right, Integer& result);
+    bool apply(Operation operation, Integer left, Integer right, Integer &result);
 
-    Log::LogContext& log_;
+    Log::LogContext &log_;
     std::string_view expression_;
-    const SourceLocation& location_;
+    const SourceLocation &location_;
     size_t position_ = 0;
     bool isUnusable_ = false;
     std::vector<Term> terms_;
-    std::vector<const Operator*> pending_;
+    std::vector<const Operator *> pending_;
 };
 
 void Evaluator::skipBlanks() {
-    while (position_ < expression_.size() && (expression_[position_] == ' ' || expression_[position_] == '\t'))
+    while (position_ < expression_.size() &&
+           (expression_[position_] == ' ' || expression_[position_] == '\t'))
         ++position_;
 }
 
@@ -156,7 +160,7 @@ std::string_view Evaluator::takeOperator() {
 }
 
 bool Evaluator::pushOperator(std::string_view text, bool isNegation) {
-    const Operator* op = findOperator(text);
+    const Operator *op = findOperator(text);
     if (!op) {
         isUnusable_ = true;
         return fail(Log::ERR_INVALID_OPERATOR, text);
@@ -177,7 +181,7 @@ bool Evaluator::pushOperator(std::string_view text, bool isNegation) {
 
 bool Evaluator::closeGroup() {
     while (!pending_.empty()) {
-        const Operator* op = pending_.back();
+        const Operator *op = pending_.back();
         pending_.pop_back();
         if (op == &openGroup)
             return true;
@@ -226,7 +230,7 @@ bool Evaluator::convert() {
 }
 
 template <typename Integer>
-bool Evaluator::parse(std::string_view number, Integer& value) {
+bool Evaluator::parse(std::string_view number, Integer &value) {
     if (number.find('.') != std::string_view::npos) {
         int64_t whole = 0;
         if (std::from_chars(number.data(), number.data() + number.size(), whole).ec != std::errc())
@@ -263,7 +267,7 @@ Integer power(Integer base, Integer exponent) {
 }
 
 template <typename Integer>
-bool Evaluator::apply(Operation operation, Integer left, Integer right, Integer& result) {
+bool Evaluator::apply(Operation operation, Integer left, Integer right, Integer &result) {
     using Unsigned = std::make_unsigned_t<Integer>;
     constexpr int shiftMask = std::numeric_limits<Unsigned>::digits - 1;
     Unsigned unsignedLeft = left;
@@ -342,7 +346,7 @@ bool Evaluator::apply(Operation operation, Integer left, Integer right, Integer&
 }
 
 template <typename Integer>
-bool Evaluator::compute(Integer& result) {
+bool Evaluator::compute(Integer &result) {
     std::vector<Integer> values;
     auto take = [&values] {
         Integer value = values.empty() ? 0 : values.back();
@@ -350,7 +354,7 @@ bool Evaluator::compute(Integer& result) {
             values.pop_back();
         return value;
     };
-    for (const Term& term : terms_) {
+    for (const Term &term : terms_) {
         Integer value = 0;
         if (!term.op) {
             if (!parse(term.number, value))
@@ -372,14 +376,15 @@ bool Evaluator::compute(Integer& result) {
 }
 
 template <typename Integer>
-bool evaluate(Log::LogContext& log, std::string_view expression, Integer& result, const SourceLocation& location) {
+bool evaluate(Log::LogContext &log, std::string_view expression, Integer &result,
+              const SourceLocation &location) {
     result = 0;
     Evaluator evaluator(log, expression, location);
     return (evaluator.convert() && evaluator.compute(result)) || !evaluator.isUnusable();
 }
 
-std::optional<std::string> evaluateGroups(Log::LogContext& log, std::string_view text,
-                                          const SourceLocation& location, bool keepsFaulty) {
+std::optional<std::string> evaluateGroups(Log::LogContext &log, std::string_view text,
+                                          const SourceLocation &location, bool keepsFaulty) {
     std::string evaluated;
     size_t depth = 0;
     size_t groupBegin = 0;
@@ -415,22 +420,22 @@ std::optional<std::string> evaluateGroups(Log::LogContext& log, std::string_view
 
 } // namespace
 
-bool evaluateExpression(Log::LogContext& log, std::string_view expression, int32_t& result,
-                        const SourceLocation& location) {
+bool evaluateExpression(Log::LogContext &log, std::string_view expression, int32_t &result,
+                        const SourceLocation &location) {
     return evaluate(log, expression, result, location);
 }
 
-bool evaluateExpression64(Log::LogContext& log, std::string_view expression, int64_t& result,
-                          const SourceLocation& location) {
+bool evaluateExpression64(Log::LogContext &log, std::string_view expression, int64_t &result,
+                          const SourceLocation &location) {
     return evaluate(log, expression, result, location);
 }
 
-std::optional<std::string> evaluateParenthesizedGroups(Log::LogContext& log, std::string_view text,
-                                                       const SourceLocation& location) {
+std::optional<std::string> evaluateParenthesizedGroups(Log::LogContext &log, std::string_view text,
+                                                       const SourceLocation &location) {
     return evaluateGroups(log, text, location, false);
 }
 
-std::optional<std::string> substituteExpressions(Log::LogContext& log, std::string_view text,
-                                                 const SourceLocation& location) {
+std::optional<std::string> substituteExpressions(Log::LogContext &log, std::string_view text,
+                                                 const SourceLocation &location) {
     return evaluateGroups(log, text, location, true);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-char* TextStore::reserve(size_t bytes) {
+char *TextStore::reserve(size_t bytes) {
     if (bytes > room_) {
         constexpr size_t LargestBlock = 1 << 20;
         room_ = std::max(bytes, nextBlock_);
@@ -23,15 +23,15 @@ std::string_view TextStore::keep(size_t bytes) {
 }
 
 std::string_view TextStore::addLine(std::string_view text) {
-    char* copy = reserve(text.size() + 1);
+    char *copy = reserve(text.size() + 1);
     std::copy(text.begin(), text.end(), copy);
     copy[text.size()] = '\n';
     return keep(text.size() + 1).substr(0, text.size());
 }
 
 SourceLine LineRun::first() const {
-    const void* lineEnd = std::memchr(text, '\n', end - text);
-    return {{text, static_cast<const char*>(lineEnd)}, line, file};
+    const void *lineEnd = std::memchr(text, '\n', end - text);
+    return {{text, static_cast<const char *>(lineEnd)}, line, file};
 }
 
 void LineRun::dropFirst(std::string_view firstText) {
@@ -52,7 +52,7 @@ LineList::Iterator::Iterator(Runs::const_iterator next, Runs::const_iterator end
         run_ = *next_++;
 }
 
-LineList::Iterator& LineList::Iterator::operator++() {
+LineList::Iterator &LineList::Iterator::operator++() {
     run_.dropFirst(run_.first().text());
     if (run_.isEmpty() && next_ != end_)
         run_ = *next_++;
@@ -60,7 +60,7 @@ LineList::Iterator& LineList::Iterator::operator++() {
 }
 
 SourceLine LineList::takeFront() {
-    LineRun& run = runs_.front();
+    LineRun &run = runs_.front();
     SourceLine line = run.first();
     run.dropFirst(line.text());
     if (run.isEmpty())
@@ -68,13 +68,13 @@ SourceLine LineList::takeFront() {
     return line;
 }
 
-void LineList::append(const SourceLine& line) {
+void LineList::append(const SourceLine &line) {
     std::string_view text = line.text();
     if (text.empty())
         return;
-    const char* end = text.data() + text.size() + 1;
+    const char *end = text.data() + text.size() + 1;
     if (!runs_.empty() && runs_.back().end == text.data() && runs_.back().file == line.file()) {
-        LineRun& last = runs_.back();
+        LineRun &last = runs_.back();
         // A run of a single line can still become one of either kind.
         bool isSingle = !last.hasOneNumber && lastLine_ == last.line;
         if (isSingle && line.line() == last.line)
@@ -85,7 +85,8 @@ void LineList::append(const SourceLine& line) {
             return;
         }
     }
-    runs_.push_back({text.data(), end, line.file(), line.line()});
+    runs_.push_back(
+        {.text = text.data(), .end = end, .file = line.file(), .line = line.line(), .nesting = nesting_});
     lastLine_ = line.line();
 }
 
