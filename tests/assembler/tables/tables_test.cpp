@@ -8,7 +8,9 @@ using namespace tables;
 
 TEST(Forms, EveryPlatformHasItsOwn) {
     const std::pair<FormTableId, size_t> counts[] = {
-        {FormTableId::CV6470xx, 22},
+        {FormTableId::Kalmira2, 1496},    {FormTableId::KT7x8x, 2567},   {FormTableId::CV6130xx, 2567},
+        {FormTableId::CV6130xx_nn, 1179}, {FormTableId::CV6470xx, 2628}, {FormTableId::CV6470xx_nn, 1207},
+        {FormTableId::CV8120xx, 2667},    {FormTableId::CV9240xx, 2669},
     };
     for (auto [table, count] : counts)
         EXPECT_EQ(forms(table).size(), count) << int(table);
