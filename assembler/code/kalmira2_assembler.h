@@ -5,7 +5,7 @@
 #include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
-#include "assembler/text/source_line.h"
+#include "assembler/text/line_list.h"
 
 #include <memory>
 
