@@ -7,9 +7,11 @@
 #include "assembler/code/operation_table.h"
 #include "assembler/code/pipe_checks.h"
 #include "assembler/text/numbers.h"
+#include "assembler/text/predefined_symbols.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -208,7 +210,7 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
 // run can do so for all labels.
 void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) {
-    for (const SourceLine &line : following) {
+    for (const SourceLine line : following) {
         const std::string_view text = line.text();
         const bool isLabel = isLabelDefinition(text);
         const bool isRequest = text.starts_with(".lalign") || text.starts_with(".ealign");
@@ -258,7 +260,7 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
 
 bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const SourceLocation &location) {
     constexpr std::string_view what = "Label name";
-    if (isDeprecatedPredefinedSymbol(log, name, location))
+    if (isDeprecatedPredefinedSymbol(name, log))
         log.report(Log::ERR_ALREADY_DEFINED_SYMBOL(location, what));
     else if (writer.labels.contains(name))
         log.report(Log::ERR_ALREADY_DEFINED_LABEL(location, what));

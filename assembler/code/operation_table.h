@@ -25,6 +25,5 @@ private:
     const AsmPlatform &platform_;
     const ChipVersion &chip_;
     const AnalyzerTable *timings_;
-    std::unordered_map<std::string, Operation, Hash, std::equal_to<>>
-        operations_; // by the mnemonic as written
+    StringMap<Operation> operations_; // by the mnemonic as written
 };

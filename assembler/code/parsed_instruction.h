@@ -70,7 +70,7 @@ struct ParsedInstruction {
     std::string_view operandText;
     Operands operands;
     uint16_t laneMask = 0xFFFF;
-    EncodedInstruction encoded;
+    EncodedInstruction encoded{};
 
     SourceLocation location() const { return source.location(); }
 };
