@@ -3,7 +3,6 @@
 #include "assembler/text/interned_string.h"
 
 #include <cstdint>
-#include <list>
 #include <string_view>
 
 // Where a message points to.
@@ -33,6 +32,3 @@ private:
     uint32_t line_;
     InternedString file_;
 };
-
-// The lines not yet parsed. Positions stay valid while other lines come and go.
-using LineList = std::list<SourceLine>;
