@@ -23,12 +23,12 @@ enum class Interruption { None, Label, Directive };
 class Kalmira2Assembler {
 public:
     // The analyzer is null when the run has none. Everything else outlives the assembler.
-    Kalmira2Assembler(Log::LogContext& log, const AsmPlatform& platform, ObjectFile& object, SectionState& section,
-                      Analyzer* analyzer, const AsmOptions& options);
+    Kalmira2Assembler(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
+                      SectionState &section, Analyzer *analyzer, const AsmOptions &options);
     ~Kalmira2Assembler();
 
     // One code line or label. The lines that follow it tell whether its bundle has to end on a boundary.
-    void assembleCodeLine(const SourceLine& line, const LineList& following, bool listing);
+    void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     // Closes the pending bundle. The parser does this before every directive.
     void assembleBundle();
     // Writes a bundle record that is still open.
@@ -36,11 +36,12 @@ public:
     // Closes the current section's code at the end of the file.
     void finish();
 
-    void addAlias(std::string_view target, std::string_view name, const SourceLine& line);
+    void addAlias(std::string_view target, std::string_view name, const SourceLine &line);
     void reportUnusedAliases();
 
     void setInterruption(Interruption what);
-    // A change of section, or a block directive: the next bundle ends a running count of a branch's delay slots.
+    // A change of section, or a block directive: the next bundle ends a running count of a branch's delay
+    // slots.
     void cancelBranchSize();
     // Whether a ".Lfunc_end" label was defined since this was last asked.
     bool takeFunctionEnd();

@@ -133,7 +133,7 @@ struct ObjectSymbolDefinition {
     uint32_t value = ElfSymbol::Undefined; // the offset in its section; Undefined only declares the symbol
     uint32_t size = 0;
     uint8_t type = NoType;
-    std::optional<uint8_t> binding; // global if none is given
+    std::optional<uint8_t> binding{}; // global if none is given
     uint32_t sectionIndex = 0;
 };
 
