@@ -33,7 +33,9 @@ public:
     void assembleBundle();
     // Writes a bundle record that is still open.
     void emitBundle(SourceLocation location);
-    // Closes the current section's code at the end of the file.
+    // Completes the current section's code before another one is entered.
+    void leaveSection();
+    // The same at the end of the file.
     void finish();
 
     void addAlias(std::string_view target, std::string_view name, const SourceLine &line);

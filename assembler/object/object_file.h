@@ -180,8 +180,6 @@ public:
     DebugFileTable files;             // named by .file
     DebugFileTable asmFiles;          // the source and what it includes
     std::vector<FrameRecord> frames;
-    bool insideFrame = false;
-    bool frameClosed = false;
     uint32_t dataLabelCount = 0;    // labels since the last change of section, if that isn't one of code
     bool bundleSinceLabel = false;  // set by every bundle written, cleared by every label
     bool bundleSinceLineRow = true; // set by every bundle written, cleared by every line row

@@ -1,0 +1,62 @@
+// The directives that the parser carries out.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+enum class Directive : uint8_t {
+    Abort,
+    Alias,
+    Align,
+    Ascii,
+    AsciiZ,
+    Block128,
+    Block64,
+    Break,
+    Byte,
+    CfiDefCfaOffset,
+    CfiEndproc,
+    CfiOffset,
+    CfiSections,
+    CfiStartproc,
+    Code,
+    CodeSizeReset,
+    Data,
+    Debug,
+    EndBlock,
+    Error,
+    File,
+    Fill,
+    Float16,
+    Float32,
+    Global,
+    Incbin,
+    Label,
+    Lalign,
+    Linkonce,
+    List,
+    Loc,
+    Local,
+    LongLong,
+    NoBits,
+    NoList,
+    NoWarn,
+    NoWarnEnd,
+    Print,
+    Salign,
+    Section,
+    Short,
+    Size,
+    Type,
+    Version,
+    Weak,
+    Word,
+};
+
+struct DirectiveInfo {
+    Directive directive;
+    bool flushes = false; // it needs all bundles before it written
+};
+
+// Null if there is no directive of exactly that name.
+const DirectiveInfo *findParserDirective(std::string_view word);
