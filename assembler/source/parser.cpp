@@ -78,15 +78,13 @@ void Parser::parseCodeLine(const SourceLine &line) {
 void Parser::dispatchDirective(const SourceLine &line) {
     assembler_.assembleBundle();
     std::string_view word = firstWord(line.text());
-    const DirectiveInfo *info = findParserDirective(word);
-    if (!info) {
+    std::optional<Directive> directive = findParserDirective(word);
+    if (!directive) {
         log_.report(Log::ERR_UNKNOWN_PREPROCESSOR_DIRECTIVE(line.location(), word));
         return;
     }
     assembler_.setInterruption(Interruption::Directive);
-    if (info->flushes)
-        flushPendingBundle(line);
-    carryOut(info->directive, afterFirstWord(line.text()), line);
+    carryOut(*directive, afterFirstWord(line.text()), line);
 }
 
 void Parser::carryOut(Directive directive, std::string_view operands, const SourceLine &line) {

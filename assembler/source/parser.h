@@ -64,7 +64,6 @@ private:
     void reportNonCStyleComment(const SourceLine &line);
     void dispatchDirective(const SourceLine &line);
     void carryOut(Directive directive, std::string_view operands, const SourceLine &line);
-    void flushPendingBundle(const SourceLine &line) { assembler_.emitBundle(line.location()); }
     // The text with its parenthesised groups evaluated, good until the next call. Nothing if one of them
     // can't be.
     std::optional<std::string_view> evaluateGroups(std::string_view text, const SourceLine &line);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 enum class Directive : uint8_t {
@@ -53,10 +54,5 @@ enum class Directive : uint8_t {
     Word,
 };
 
-struct DirectiveInfo {
-    Directive directive;
-    bool flushes = false; // it needs all bundles before it written
-};
-
-// Null if there is no directive of exactly that name.
-const DirectiveInfo *findParserDirective(std::string_view word);
+// Nothing if there is no directive of exactly that name.
+std::optional<Directive> findParserDirective(std::string_view word);

@@ -71,7 +71,6 @@ std::optional<SectionArguments> parseSectionArguments(Log::LogContext &log, std:
 } // namespace
 
 void Parser::leaveSection(const SourceLine &line) {
-    flushPendingBundle(line);
     if (isFrameOpen_) {
         closeFrame();
         log_.report(Log::WARN_MISSING_CFI_ENDPROC_FILEWARNING(line.location()));
