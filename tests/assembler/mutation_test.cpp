@@ -76,16 +76,17 @@ TEST(Mutation, NothingBreaksTheAssembler) {
     ASSERT_FALSE(seeds.empty());
     Mutator mutator(seeds);
     for (int run = 0; run != runs; ++run) {
+        library.freeResults();
         const std::string source = mutator.next();
         const char *const chips[] = {"kt7310", "kt7680", "6130xx", "6540xx", "8120xx", "9240xx"};
         const auto result =
             library.assemble({"--cv", chips[run % std::size(chips)], "-Wall", run % 2 ? "-g" : "-L"}, source);
         ASSERT_GE(result.value, 0) << source << result.log;
-        if (result.value == 0)
-            ASSERT_EQ(result.object.substr(0, 4), "\x7F"
-                                                  "ELF")
-                << source;
-        library.freeResults();
+        if (result.value != 0)
+            continue;
+        ASSERT_EQ(result.object.substr(0, 4), "\x7F"
+                                              "ELF")
+            << source;
     }
 }
 

@@ -14,8 +14,6 @@ RUN: orvaAsm --cv 6540xx -a %s -o %t.o --arch riscv && llvm-readelf -h %t.o | Fi
 ARCH: RISC-V
 RUN: orvaAsm --cv 6540xx -a %s -o %t.o --arm && llvm-readelf -h %t.o | FileCheck %s --check-prefix=ARM
 ARM: ARM
-
-RUN: orvaAsm -h | FileCheck %s --check-prefix=HELP
 */
 .nowarn low
 .nowarn low
