@@ -12,7 +12,9 @@ std::string programName() {
     return std::filesystem::read_symlink("/proc/self/exe", ignored).filename().string();
 }
 
-uint32_t processId() { return static_cast<uint32_t>(getpid()); }
+uint32_t processId() {
+    return static_cast<uint32_t>(getpid());
+}
 
 std::filesystem::path temporaryFolder() {
     std::error_code failed;
@@ -20,7 +22,16 @@ std::filesystem::path temporaryFolder() {
     return failed ? std::filesystem::path("/tmp") : folder;
 }
 
-bool hasColours(std::FILE* stream) { return isatty(fileno(stream)) == 1; }
+std::tm localTime() {
+    std::time_t now = std::time(nullptr);
+    std::tm time{};
+    localtime_r(&now, &time);
+    return time;
+}
+
+bool hasColours(std::FILE *stream) {
+    return isatty(fileno(stream)) == 1;
+}
 
 bool isDebuggerAttached() {
     std::ifstream status("/proc/self/status");
@@ -31,7 +42,9 @@ bool isDebuggerAttached() {
     return false;
 }
 
-void breakIntoDebugger() { std::raise(SIGTRAP); }
+void breakIntoDebugger() {
+    std::raise(SIGTRAP);
+}
 
 namespace {
 std::mutex sinkLock;

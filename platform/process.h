@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -13,9 +14,11 @@ namespace platform {
 std::string programName();
 uint32_t processId();
 std::filesystem::path temporaryFolder();
+// The date and time of the place where the machine stands.
+std::tm localTime();
 
 // Whether text written to the stream may hold colour sequences.
-bool hasColours(std::FILE* stream);
+bool hasColours(std::FILE *stream);
 
 bool isDebuggerAttached();
 // Stops in the debugger. Call it only if one is attached.

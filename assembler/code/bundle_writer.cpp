@@ -161,12 +161,18 @@ void BundleWriter::fillByteField(uint32_t section, uint64_t bit, int64_t bytes,
         data[bit / 8 + 1] |= static_cast<uint8_t>(field >> 8);
 }
 
-void BundleWriter::finish() {
-    for (const LabelField &field : labelFields_) {
-        if (const int32_t *bytes = labels.findAdjustment(field.label))
+void BundleWriter::fillLabelFields() {
+    std::erase_if(labelFields_, [this](const LabelField &field) {
+        const int32_t *bytes = labels.findAdjustment(field.label);
+        if (bytes != nullptr)
             fillByteField(field.section, field.bit, *bytes, field.location);
-        else
-            log_.report(Log::ERR_UNDEFINED_LOCAL_SYMBOL(field.label));
-    }
+        return bytes != nullptr;
+    });
+}
+
+void BundleWriter::finish() {
+    fillLabelFields();
+    for (const LabelField &field : labelFields_)
+        log_.report(Log::ERR_UNDEFINED_LOCAL_SYMBOL(field.label));
     labelFields_.clear();
 }

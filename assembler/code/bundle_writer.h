@@ -34,7 +34,9 @@ public:
     void write(const Bundle &bundle, std::optional<uint32_t> boundary = {});
     // The delay slots of the last branch are no longer counted.
     void cancelBranchSize() { branchSize_.reset(); }
-    // Fills in the fields that wait for a label.
+    // Fills in the fields that wait for a label which is known by now.
+    void fillLabelFields();
+    // The same at the end of the file, where every label has to be known.
     void finish();
 
     LabelTable labels;

@@ -113,10 +113,15 @@ void Kalmira2Assembler::assembleBundle() {
     state_->assembleBundle();
 }
 
-void Kalmira2Assembler::finish() {
-    state_->writer.finish();
+void Kalmira2Assembler::leaveSection() {
+    state_->writer.fillLabelFields();
     Section &current = state_->object.current();
     current.alignment = std::max(current.alignment, state_->section.alignment);
+}
+
+void Kalmira2Assembler::finish() {
+    leaveSection();
+    state_->writer.finish();
 }
 
 void Kalmira2Assembler::addAlias(std::string_view target, std::string_view name, const SourceLine &line) {

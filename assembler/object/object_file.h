@@ -30,7 +30,7 @@ struct Section {
     uint32_t info = 0;        // this and the next two are the writer's
     uint32_t link = 0;
     uint32_t entrySize = 0;
-    std::vector<uint8_t> data;
+    std::vector<uint8_t> data = {};
     uint32_t reservedSize = 0; // of a no-bits section, which keeps no bytes
 
     uint32_t size() const {
@@ -86,7 +86,7 @@ struct Relocation {
     int32_t addend = 0;       // of data words
     uint32_t symbolIndex = 0; // in elfSymbols or localSymbols, by kind
     uint32_t line = 0;
-    InternedString file;
+    InternedString file = {};
     uint8_t width = 0; // in bits
     RelocationKind kind = RelocationKind::Data;
 };
@@ -180,8 +180,6 @@ public:
     DebugFileTable files;             // named by .file
     DebugFileTable asmFiles;          // the source and what it includes
     std::vector<FrameRecord> frames;
-    bool insideFrame = false;
-    bool frameClosed = false;
     uint32_t dataLabelCount = 0;    // labels since the last change of section, if that isn't one of code
     bool bundleSinceLabel = false;  // set by every bundle written, cleared by every label
     bool bundleSinceLineRow = true; // set by every bundle written, cleared by every line row

@@ -26,5 +26,5 @@ std::optional<std::string> substituteExpressions(Log::LogContext &log, std::stri
                                                  const SourceLocation &location);
 
 inline bool hasParentheses(std::string_view text) {
-    return text.find_first_of("()") != std::string_view::npos;
+    return text.find('(') != std::string_view::npos || text.find(')') != std::string_view::npos;
 }

@@ -10,7 +10,7 @@ namespace {
 constexpr SourceLocation place{"a.s", 3};
 
 // The first line of what was reported, without its prefix and place.
-std::string firstMessage(const std::ostringstream& stream) {
+std::string firstMessage(const std::ostringstream &stream) {
     constexpr std::string_view prefix = "orvaAsm: ERROR: ";
     std::string text = stream.str();
     return text.empty() ? "" : text.substr(prefix.size(), text.find(" in file <") - prefix.size());
@@ -51,7 +51,7 @@ TEST(Expressions, Values) {
         {"(0-9223372036854775807-1) / -1", std::numeric_limits<int64_t>::min()},
         {"(0-9223372036854775807-1) % -1", 0},
     };
-    for (const auto& test : cases) {
+    for (const auto &test : cases) {
         std::ostringstream messages;
         Log::LogContext log(messages);
         int64_t value = 0;
@@ -88,7 +88,7 @@ TEST(Expressions, Faults) {
         {"99999999999999999999", true, "Evaluator error"},
         {"1/0 + abc", false, "Invalid operator abc"},
     };
-    for (const auto& test : cases) {
+    for (const auto &test : cases) {
         std::ostringstream messages;
         Log::LogContext log(messages);
         int32_t value = 7;
@@ -122,7 +122,7 @@ TEST(Expressions, Groups) {
         {"x)", std::nullopt, std::nullopt, "Too many close parentheses x)"},
         {"a (b", std::nullopt, std::nullopt, "Too many open parentheses"},
     };
-    for (const auto& test : cases) {
+    for (const auto &test : cases) {
         std::ostringstream messages;
         Log::LogContext log(messages);
         EXPECT_EQ(evaluateParenthesizedGroups(log, test.text, place), test.replaced) << test.text;

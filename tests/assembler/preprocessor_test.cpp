@@ -23,7 +23,7 @@ std::string shorten(std::string text) {
     return text;
 }
 
-Result preprocess(std::string_view source, const AsmOptions& options = {}, const char* file = nullptr) {
+Result preprocess(std::string_view source, const AsmOptions &options = {}, const char *file = nullptr) {
     static const AsmPlatform platform = makePlatform(*parseChipVersion("6540xx"));
     std::ostringstream messages;
     Log::LogContext log(messages);
@@ -34,7 +34,7 @@ Result preprocess(std::string_view source, const AsmOptions& options = {}, const
     if (file ? reader.openFile(file) : reader.openBuffer(source.data(), source.size()))
         preprocessor.run();
     Result result;
-    for (const SourceLine& line : reader.lines)
+    for (const SourceLine &line : reader.lines)
         result.lines.append(std::to_string(line.line())).append(":").append(line.text()).append("\n");
     result.messages = shorten(messages.str());
     result.errors = log.errorCount();
@@ -49,7 +49,7 @@ struct Case {
 
 template <size_t Count>
 void check(const Case (&cases)[Count]) {
-    for (const Case& test : cases) {
+    for (const Case &test : cases) {
         Result result = preprocess(test.source);
         EXPECT_EQ(result.lines, test.lines) << test.source;
         EXPECT_EQ(result.messages, test.messages) << test.source;
@@ -95,7 +95,8 @@ TEST(Preprocessor, Symbols) {
         {".set X (1", "", "Too many open parentheses at line 1\n"},
         {".", "", "Invalid preprocessor directive at line 1\n"},
         {".global b, a\n.local a\nx", "1:.global b\n2:.local a\n3:x\n"},
-        {".global .Ltmp", "", "Confusing symbol declaration .Ltmp as both global and auto-hidden at line 1\n"},
+        {".global .Ltmp", "",
+         "Confusing symbol declaration .Ltmp as both global and auto-hidden at line 1\n"},
         {".set WIDTH 16\n.print WIDTH\n.print OTHER\n.print \"WIDTH\"",
          "2:.print \"orvaAsm: NOTE: Symbol <WIDTH> = <16>\"\n3:.print OTHER\n4:.print \"WIDTH\"\n"},
         {"a\n.line 3\n.hidden x\n.SET x\n.end\nb", "1:a\n4:.SET x\n"},
@@ -135,7 +136,8 @@ TEST(Preprocessor, Macros) {
          "Invalid macro name(_m) at line 1\nMacro name is empty at line 3\n"
          "Duplicate or invalid msacro name(m) at line 7\n"},
         {".purgem m x\n.purgem m\n.endm\n.exitm\n.macro m", "",
-         "Invalid .purgem syntax at line 1\nMacro m not defined at line 2\nUnexpected .endm directive at line 3\n"
+         "Invalid .purgem syntax at line 1\nMacro m not defined at line 2\nUnexpected .endm directive at "
+         "line 3\n"
          "Unexpected .exitm directive at line 4\nEOF inside a macro definition at line 5\n"},
         {".macro a\n.macro b\n.endm\nx\n.endm", "4:x\n",
          "Nested macros not allowed at line 1\nUnexpected .endm directive at line 5\n"},
@@ -147,17 +149,22 @@ TEST(Preprocessor, Conditionals) {
         {".if 0\na\n.elseif 1\nb\n.elseif 1\nc\n.else\nd\n.endif\ne", "4:b\n10:e\n"},
         {".if 0\n.if 1/0\na\n.else\nb\n.endif\n.set X 1\n.endif\nX", "9:X\n"},
         {".set N 2\n.if N == 2\na\n.else\nb\n.endif", "3:a\n"},
-        {".ifge -1\na\n.endif\n.iflt -1\nb\n.endif\n.ifgt 0\nc\n.endif\n.ifle 0\nd\n.endif\n.ifeq 0\ne\n.endif",
+        {".ifge -1\na\n.endif\n.iflt -1\nb\n.endif\n.ifgt 0\nc\n.endif\n.ifle 0\nd\n.endif\n.ifeq "
+         "0\ne\n.endif",
          "5:b\n11:d\n14:e\n"},
         {".if\na\n.endif\n.if X\nb\n.endif\n.ifeq 1/0\nc\n.endif", "8:c\n",
          "Empty expression at line 1\nInvalid operator X at line 4\nDivision by zero at line 7\n"},
-        {".ifc \"ab\" , \"ab\"\na\n.endif\n.ifeqs \"ab\",\"AB\"\nb\n.endif\n.ifnc \"\", \"x\"\nc\n.endif", "2:a\n8:c\n"},
-        {".ifc \"a\" \"a\"\n.endif\n.ifnc \"a\",\n.endif\n.ifc a, \"a\"\n.endif\n.ifc \"a\", \"\"\n.endif", "",
+        {".ifc \"ab\" , \"ab\"\na\n.endif\n.ifeqs \"ab\",\"AB\"\nb\n.endif\n.ifnc \"\", \"x\"\nc\n.endif",
+         "2:a\n8:c\n"},
+        {".ifc \"a\" \"a\"\n.endif\n.ifnc \"a\",\n.endif\n.ifc a, \"a\"\n.endif\n.ifc \"a\", \"\"\n.endif",
+         "",
          "Invalid .ifc/.ifeqs syntax at line 1\nInvalid .ifnc/.ifnes syntax at line 3\n"
          "Strings must be enclosed by double quotes at line 5\nInvalid .ifc/.ifeqs syntax at line 7\n"},
-        {".ifdef V0\na\n.endif\n.ifdef .set\nb\n.endif\n.ifndef NONE\nc\n.endif\n.ifdef BRU.BRA\nd\n.endif", "2:a\n8:c\n"},
+        {".ifdef V0\na\n.endif\n.ifdef .set\nb\n.endif\n.ifndef NONE\nc\n.endif\n.ifdef BRU.BRA\nd\n.endif",
+         "2:a\n8:c\n"},
         {".ifdef 9a\n.endif\n.ifdef (X)\n.endif\n.ifnotdef\n.endif", "",
-         "Invalid symbol - starts with a number at line 1\nInvalid .ifdef syntax. Please specify a symbol at line 3\n"
+         "Invalid symbol - starts with a number at line 1\nInvalid .ifdef syntax. Please specify a symbol at "
+         "line 3\n"
          "Invalid .ifndef/.ifnotdef syntax. Please specify a symbol at line 5\n"},
         {".if 0\n.else\na\n.else\nb\n.endif\n.endif x\n.else\n.elseif", "3:a\n",
          "duplicate .else directive at line 4\nInvalid .endif syntax at line 7\nToo many .endif s at line 7\n"
@@ -183,7 +190,7 @@ TEST(Preprocessor, RunawaySources) {
         {".macro m a\nm \\a\\a\n.endm\nm 12345678\nx", "5:x\n",
          "Repeats, macros and symbols make more than 256 MiB of source at line 4\n"},
     };
-    for (const Case& test : cases) {
+    for (const Case &test : cases) {
         Result result = preprocess(test.source);
         EXPECT_EQ(result.lines, test.lines) << test.source;
         EXPECT_EQ(result.messages, test.messages) << test.source;
@@ -197,10 +204,13 @@ TEST(Preprocessor, RunawaySources) {
 
 TEST(Preprocessor, Includes) {
     namespace fs = std::filesystem;
-    fs::path folder = fs::temp_directory_path() / ("includes-" + std::to_string(::testing::UnitTest::GetInstance()->random_seed()) + "-" + std::to_string(getpid()));
+    fs::path folder = fs::temp_directory_path() /
+                      ("includes-" + std::to_string(::testing::UnitTest::GetInstance()->random_seed()) + "-" +
+                       std::to_string(getpid()));
     fs::create_directories(folder / "inc");
-    auto write = [&folder](const char* name, std::string_view text) { std::ofstream(folder / name) << text; };
-    write("main.s", ".include \"one.inc\"\nN\n.include two.inc\n.include missing.inc\n.include\n.include \"one\nlast");
+    auto write = [&folder](const char *name, std::string_view text) { std::ofstream(folder / name) << text; };
+    write("main.s",
+          ".include \"one.inc\"\nN\n.include two.inc\n.include missing.inc\n.include\n.include \"one\nlast");
     write("one.inc", ".set N 4\nfirst\n");
     write("inc/one.inc", "wrong\n");
     write("inc/two.inc", "second\n\x01\nnever\n");
@@ -210,7 +220,7 @@ TEST(Preprocessor, Includes) {
 
     AsmOptions options;
     options.includePaths = {(folder / "inc").string()};
-    auto run = [&](const char* name) {
+    auto run = [&](const char *name) {
         Result result = preprocess({}, options, (folder / name).c_str());
         for (size_t found; (found = result.messages.find(folder.string() + "/")) != std::string::npos;)
             result.messages.erase(found, folder.string().size() + 1);
@@ -218,12 +228,13 @@ TEST(Preprocessor, Includes) {
     };
     Result result = run("main.s");
     EXPECT_EQ(result.lines, "2:first\n2:4\n1:second\n7:last\n");
-    EXPECT_EQ(result.messages,
-              "Non-print character found outside of comment/string (code: 0x01) in file <inc/two.inc> at line 2\n"
-              "File <missing.inc> not found in file <main.s> at line 4\n"
-              "Invalid syntax for .include - missing name file in file <main.s> at line 5\n"
-              "Invalid syntax for.include - Quotes not closed. in file <main.s> at line 6\n"
-              "File <\"one> not found in file <main.s> at line 6\n");
+    EXPECT_EQ(
+        result.messages,
+        "Non-print character found outside of comment/string (code: 0x01) in file <inc/two.inc> at line 2\n"
+        "File <missing.inc> not found in file <main.s> at line 4\n"
+        "Invalid syntax for .include - missing name file in file <main.s> at line 5\n"
+        "Invalid syntax for.include - Quotes not closed. in file <main.s> at line 6\n"
+        "File <\"one> not found in file <main.s> at line 6\n");
 
     result = run("self.s");
     EXPECT_EQ(result.messages, "Files are included more than 200 deep in file <self.s> at line 2\n"
