@@ -33,7 +33,7 @@ int32_t moveLoadCycle(int32_t cycle, int32_t delay) {
 
 AnalyzerTable::AnalyzerTable(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
     : entries_(tables::analyzerEntries(timingTableOf(chip.family))) {
-    if (timingTableOf(chip.family) != tables::TimingTableId::KT7xxx)
+    if (!chip.isFirstGeneration())
         loadDelay_ = forceLoadDelay;
 }
 

@@ -1,5 +1,6 @@
 #include "assembler/code/kalmira2_assembler.h"
 
+#include "assembler/analyzer/analyzer.h"
 #include "assembler/code/aliases.h"
 #include "assembler/code/bundle_writer.h"
 #include "assembler/code/cycle_counters.h"
@@ -11,6 +12,7 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 namespace {
@@ -45,11 +47,13 @@ int32_t repeatCount(const ParsedInstruction &instruction) {
 
 struct Kalmira2Assembler::State {
     State(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object, SectionState &section,
-          const AsmOptions &options)
-        : log(log), platform(platform), object(object), section(section), options(options),
-          operations(platform, *options.chipVersion, nullptr), encoder(log, platform),
-          writer(log, platform, object, section, options), counters(platform.delaySlots),
-          aliases(log, object), alignment(static_cast<uint32_t>(options.codeAlignment)) {}
+          Analyzer *analyzer, const AsmOptions &options)
+        : log(log), platform(platform), object(object), section(section), analyzer(analyzer),
+          options(options),
+          operations(platform, *options.chipVersion, analyzer ? &analyzer->table() : nullptr),
+          encoder(log, platform), writer(log, platform, object, section, options),
+          counters(platform.delaySlots), aliases(log, object),
+          alignment(static_cast<uint32_t>(options.codeAlignment)) {}
 
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
@@ -63,6 +67,7 @@ struct Kalmira2Assembler::State {
 
     void assembleBundle();
     void encodeInstructions();
+    void analyze(const Bundle &bundle);
     void updateLatencyCounters();
     void assembleNopBundle(const ParsedInstruction &nop);
     void emitNops(const SourceLocation &location, int64_t count);
@@ -76,6 +81,7 @@ struct Kalmira2Assembler::State {
     const AsmPlatform &platform;
     ObjectFile &object;
     SectionState &section;
+    Analyzer *analyzer; // null if the run has none
     const AsmOptions &options;
 
     OperationTable operations;
@@ -84,7 +90,8 @@ struct Kalmira2Assembler::State {
     CycleCounters counters;
     Aliases aliases;
     PendingBundle pending;
-    std::vector<std::string_view> pipes; // of the line that is being split
+    std::vector<std::string_view> pipes;       // of the line that is being split
+    std::vector<AnalyzedInstruction> analyzed; // of the bundle that is being closed
 
     uint32_t alignment; // what bundles in front of a label end on
     Interruption interruption = Interruption::None;
@@ -93,8 +100,8 @@ struct Kalmira2Assembler::State {
 };
 
 Kalmira2Assembler::Kalmira2Assembler(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
-                                     SectionState &section, Analyzer *, const AsmOptions &options)
-    : state_(std::make_unique<State>(log, platform, object, section, options)) {}
+                                     SectionState &section, Analyzer *analyzer, const AsmOptions &options)
+    : state_(std::make_unique<State>(log, platform, object, section, analyzer, options)) {}
 
 Kalmira2Assembler::~Kalmira2Assembler() = default;
 
@@ -327,12 +334,28 @@ void Kalmira2Assembler::State::encodeInstructions() {
         else
             bundle.add(instruction);
     }
+    if (analyzer)
+        analyze(bundle);
     if (!(pending.classFlags & NopClass))
         counters.advance(pending.repeats);
     if (pending.classFlags & BranchWithDelaySlots)
         counters.startDelaySlots();
     if (bundle.instructionCount > 0)
         writer.write(bundle, boundary());
+}
+
+void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
+    uint16_t laneMask = 0xFFFF;
+    analyzed.clear();
+    for (const ParsedInstruction *instruction :
+         std::span(bundle.instructions).first(bundle.instructionCount)) {
+        const Operation &operation = *instruction->operation;
+        laneMask &= laneMaskOf(operation.classFlags, instruction->operands);
+        analyzed.push_back({instruction->source, operation.analyzerIndex, operation.unit == VAU,
+                            instruction->operands.texts()});
+    }
+    analyzer->addBundle({analyzed, pending.classFlags, laneMask, pending.repeats,
+                         static_cast<int32_t>(counters.remainingDelaySlots())});
 }
 
 void Kalmira2Assembler::State::updateLatencyCounters() {
@@ -368,6 +391,8 @@ void Kalmira2Assembler::State::assembleNopBundle(const ParsedInstruction &nop) {
 
 void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t count) {
     writer.stalls.skip(count);
+    if (analyzer)
+        analyzer->addNops(std::max<int64_t>(count, 1));
     if (count == 0)
         return emitSingleNop(location, true);
     const bool isCompressed = !options.noCompressedNOPs || !counters.isInDelaySlots();

@@ -85,8 +85,10 @@ struct ParsedInstruction {
     SourceLine source; // its own text
     std::string_view operandText;
     Operands operands;
-    uint16_t laneMask = 0xFFFF;
     EncodedInstruction encoded{};
 
     SourceLocation location() const { return source.location(); }
 };
+
+// The lanes that an instruction of these classes touches, as far as its operands tell.
+uint16_t laneMaskOf(uint64_t classFlags, const Operands &operands);

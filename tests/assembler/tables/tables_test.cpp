@@ -73,6 +73,14 @@ TEST(Forms, OfChipsWithoutVectorUnitNameNoVectorRegister) {
         }
 }
 
+TEST(Timings, EveryChipHasItsOwn) {
+    const std::pair<TimingTableId, size_t> counts[] = {
+        {TimingTableId::CV6470xx, 2714},
+    };
+    for (auto [table, count] : counts)
+        EXPECT_EQ(analyzerEntries(table).size(), count) << int(table);
+}
+
 TEST(Timings, AreFoundFromTheShortestFormat) {
     std::span<const AnalyzerEntry> found = findAnalyzerEntries(TimingTableId::CV6470xx, "BRU.SWP");
     ASSERT_EQ(found.size(), 2u);

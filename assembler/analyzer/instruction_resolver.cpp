@@ -1,0 +1,217 @@
+#include "assembler/analyzer/instruction_resolver.h"
+
+#include "assembler/analyzer/vector_elements.h"
+#include "assembler/text/numbers.h"
+#include "assembler/text/tokens.h"
+
+#include <algorithm>
+#include <string>
+
+using tables::ResourceUse;
+using tables::UseKind;
+
+namespace {
+
+enum EntryFlags : uint64_t {
+    NamesRegisters = 0x1000,   // operands that are no registers can be special ones
+    NamesRegisterRun = 0x2000, // the first operand names a special register, the second how many follow it
+    WritesLoopControl = 0x2000000,
+    ReadsAccumulator = 0x20000000,
+};
+
+constexpr int32_t accumulatorDelay = 5;
+
+std::string upperCase(std::string_view text) {
+    std::string upper(text);
+    std::ranges::transform(upper, upper.begin(), toUpper);
+    return upper;
+}
+
+void move(ResourceUse &use, int32_t cycles) {
+    use.fromCycle += cycles;
+    use.toCycle += cycles;
+}
+
+// Reads one or two digits; -1 if there are none.
+int32_t takeNumber(std::string_view &text) {
+    int32_t number = -1;
+    for (int i = 0; i < 2 && !text.empty() && text.front() >= '0' && text.front() <= '9'; ++i) {
+        number = std::max(number, 0) * 10 + (text.front() - '0');
+        text.remove_prefix(1);
+    }
+    return number;
+}
+
+// The first generation counts the elements of these in halves of the resources' parts.
+bool countsHalfParts(std::string_view mnemonic, size_t operand) {
+    return (operand == 0 && (mnemonic.ends_with("CPIV.X16") || mnemonic.ends_with("VRC.X16"))) ||
+           (operand == 1 && (mnemonic.ends_with("CPVI.X16") || mnemonic.ends_with("VCR.X16")));
+}
+
+void delayForAccumulator(std::vector<ResourceUse> &uses, size_t operandCount) {
+    // Which uses wait depends on where the format has the accumulated value.
+    constexpr std::array<size_t, 4> late = {0, 4, 7, 8};
+    constexpr std::array<size_t, 4> early = {0, 3, 5, 6};
+    const bool isLate = uses.front().fromCycle == 4 && operandCount >= 3;
+    const bool isEarly = uses.front().fromCycle == 2 && operandCount >= 2;
+    if (isLate || isEarly)
+        for (size_t index : isLate ? late : early)
+            if (index < uses.size())
+                move(uses[index], accumulatorDelay);
+}
+
+// Only the first such use is split; others occupy their resource throughout.
+void splitReadAndWrite(std::vector<ResourceUse> &uses) {
+    auto use = std::ranges::find(uses, UseKind::ReadWrite, &ResourceUse::kind);
+    if (use == uses.end())
+        return;
+    ResourceUse read = *use;
+    read.kind = UseKind::Read;
+    read.toCycle = read.fromCycle;
+    use->kind = UseKind::Write;
+    use->fromCycle = use->toCycle;
+    uses.insert(use, read);
+}
+
+} // namespace
+
+void InstructionResolver::resolve(int32_t entryIndex, std::span<const std::string_view> operands,
+                                  bool followsAccumulation, ResolvedInstruction &result) const {
+    const std::string_view mnemonic = table_[entryIndex].mnemonic();
+    const size_t count = std::min(operands.size(), MaximumOperands);
+    Operands classified;
+    for (size_t i = 0; i < count; ++i)
+        classified[i] = classify(operands[i], mnemonic, i);
+    const size_t matched = chooseEntry({classified.data(), count}, entryIndex);
+
+    const tables::AnalyzerEntry &entry = table_[entryIndex];
+    result.entryIndex = entryIndex;
+    result.isUnresolved = false;
+    result.changesTheLoop = false;
+    result.uses.clear();
+    for (size_t i = 0; i < entry.useCount(); ++i)
+        result.uses.push_back(table_.use(entry, i));
+
+    for (size_t i = 0; i < std::min(matched, result.uses.size()); ++i) {
+        const int32_t resource = classified[i].resource;
+        if (registry_.ids().integerGroup.lo <= resource && resource <= registry_.ids().vectorGroup.hi) {
+            bindRegister(result.uses[i], resource);
+        } else if (entry.flags() & NamesRegisters) {
+            if (!bindNamed(operands, i, result))
+                return;
+        } else if ((entry.flags() & NamesRegisterRun) && i == 0 && operands.size() >= 2) {
+            bindRun(operands, result.uses[0]);
+            ++i; // the count
+        }
+    }
+    if (followsAccumulation && (entry.flags() & ReadsAccumulator))
+        delayForAccumulator(result.uses, operands.size());
+    splitReadAndWrite(result.uses);
+    result.isUnresolved = operands.size() != matched && operands.size() > 1 &&
+                          std::ranges::find(result.uses, -1, &ResourceUse::first) != result.uses.end();
+}
+
+InstructionResolver::Operand InstructionResolver::classify(std::string_view text, std::string_view mnemonic,
+                                                           size_t index) const {
+    int32_t id = registerId(text, mnemonic, index);
+    if (id < 0)
+        id = registry_.resourceId(upperCase(text));
+    const char letter = registry_.letterOf(id, text.find('.') != std::string_view::npos);
+    const int32_t number = id - registry_.size();
+    const bool isDigit = 0 <= number && number <= 9;
+    return {id, letter, letter != 'm' ? letter : isDigit ? static_cast<char>('0' + number) : '\0'};
+}
+
+// The id of a plain register name; -1 for everything else. Nearly all operands are these.
+int32_t InstructionResolver::registerId(std::string_view text, std::string_view mnemonic,
+                                        size_t index) const {
+    const char file = text.empty() ? '\0' : toUpper(text.front());
+    if (file != 'I' && file != 'V')
+        return -1;
+    text.remove_prefix(1);
+    const int32_t number = takeNumber(text);
+    if (number < 0 || number > 31)
+        return -1;
+    int32_t part = 0;
+    if (text.starts_with('.')) {
+        text.remove_prefix(1);
+        part = takeNumber(text);
+        if (part < 0)
+            return -1;
+    }
+    if (!text.empty())
+        return -1;
+    if (file == 'I')
+        return registry_.ids().integerGroup.lo + number;
+    if (chip_.isFirstGeneration() && countsHalfParts(mnemonic, index))
+        part /= 2;
+    else if (!chip_.isFirstGeneration() && chip_.family != ChipFamily::CV9240xx && part > 0)
+        part = VectorElements(mnemonic, chip_).toPartIndex(part);
+    return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
+}
+
+// Returns how many operands, from the first on, fit the format of the entry. The last of them may be a number
+// that selects a variant.
+size_t InstructionResolver::chooseEntry(std::span<const Operand> operands, int32_t &entryIndex) const {
+    const std::span<const tables::AnalyzerEntry> variants = table_.variantsOf(entryIndex);
+    std::array<char, MaximumOperands> format;
+    std::ranges::transform(operands, format.begin(), &Operand::letter);
+    for (size_t length = operands.size(); length > 0; --length) {
+        const char letter = format[length - 1];
+        for (char last : {letter, operands[length - 1].digit}) {
+            format[length - 1] = last;
+            const std::string_view wanted(format.data(), length);
+            auto variant = std::ranges::find_if(variants, [&](const tables::AnalyzerEntry &entry) {
+                return entry.format().starts_with(wanted);
+            });
+            if (variant != variants.end()) {
+                entryIndex += static_cast<int32_t>(variant - variants.begin());
+                return length;
+            }
+        }
+    }
+    return 0;
+}
+
+void InstructionResolver::bindRegister(ResourceUse &use, int32_t resource) const {
+    if (use.first >= 0) // this operand has no use of its own
+        return;
+    use.first = resource - use.first - 1;
+    use.last += use.first;
+    const ResourceRange *group = registry_.groupOf(resource);
+    if (use.last > group->hi) // runs on from the first register
+        use.last = group->lo + use.last - group->hi - 1;
+}
+
+// False if the analysis can't go on behind this instruction.
+bool InstructionResolver::bindNamed(std::span<const std::string_view> operands, size_t index,
+                                    ResolvedInstruction &result) const {
+    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[index]));
+    if (!name)
+        return true;
+    const ResourceRange range = registry_.named(*name, *name);
+    ResourceUse &use = result.uses[index];
+    use.first = range.lo;
+    use.last = range.hi;
+    if (!(table_.flags(result.entryIndex) & WritesLoopControl))
+        return true;
+    if (registry_.isLoopControl(use.first))
+        move(use, 1);
+    result.changesTheLoop =
+        use.first == registry_.ids().loopControl.lo || use.first == registry_.ids().loopEnd;
+    return !result.changesTheLoop;
+}
+
+void InstructionResolver::bindRun(std::span<const std::string_view> operands, ResourceUse &use) const {
+    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[0]));
+    if (!name)
+        return;
+    int32_t count = 0;
+    parseInt32(operands[1], count);
+    const ResourceRange range = registry_.named(*name, *name + std::clamp(count, 0, registry_.size()));
+    use.first = range.lo;
+    use.last = range.hi;
+    for (int32_t id = use.first; id <= use.last; ++id)
+        if (registry_.isLoopControl(id))
+            return move(use, 1);
+}
