@@ -82,10 +82,7 @@ uint64_t sizeCode(FunctionalUnit unit, uint64_t word) {
 
 const BundleLayout generalLayout = {0xF, 24, 8, 8, {VAU, CMU, LSU0, LSU1, SAU, IAU, BRU, PEU}};
 
-const BundleLayout &computeBundleLayout(const UnitWords &words) {
-    uint32_t units = 0;
-    for (size_t unit = 0; unit < words.size(); ++unit)
-        units |= static_cast<uint32_t>(words[unit] != 0) << unit;
+const BundleLayout &computeBundleLayout(uint32_t units) {
     uint8_t position = layoutPositions[units];
     return position == noFixedLayout ? generalLayout : fixedLayouts[position];
 }

@@ -25,8 +25,8 @@ struct BundleLayout {
 extern const BundleLayout generalLayout;
 constexpr uint32_t maximumPadBytes = 15;
 
-// The shortest layout for these units.
-const BundleLayout &computeBundleLayout(const UnitWords &words);
+// The shortest layout for a set of units, which has a bit for each.
+const BundleLayout &computeBundleLayout(uint32_t units);
 
 // Bits of an instruction in its bundle: its unit and the size code in its low byte decide.
 int slotWidth(const SlotWidthTable &widths, FunctionalUnit unit, uint64_t word);

@@ -22,39 +22,37 @@ BundleWriter::BundleWriter(Log::LogContext &log, const AsmPlatform &platform, Ob
       object_(object), section_(section), options_(options) {}
 
 void BundleWriter::write(const Bundle &bundle, std::optional<uint32_t> boundary) {
-    const uint32_t start = object_.location();
-    const BundleLayout *layout = &computeBundleLayout(bundle.words);
-    const uint32_t size = bundle.nopCycles > 0 ? 1 : bundleSize(*layout, bundle.words, platform_.slotWidths);
-    uint32_t padBytes = 0;
-    bool isWidened = false;
-    if (boundary && !endsOn(start + size, *boundary)) {
-        if (bundle.nopCycles > 1) {
-            // The last NOP of the run takes the padding.
-            Bundle run = bundle;
-            --run.nopCycles;
-            write(run);
-            Bundle last{.instructionCount = 1, .location = bundle.location};
-            last.words[BRU] = static_cast<uint64_t>(platform_.nopEncoding);
-            return write(last, boundary);
+    EncodedBundle encoded = encode(bundle);
+    if (boundary) {
+        const uint32_t start = object_.location();
+        if (!endsOn(start + encoded.size, *boundary)) {
+            if (bundle.nopCycles > 1) {
+                // The last NOP of the run takes the padding.
+                Bundle run = bundle;
+                --run.nopCycles;
+                write(run);
+                Bundle last{.instructionCount = 1, .location = bundle.location};
+                last.setWord(BRU, static_cast<uint64_t>(platform_.nopEncoding));
+                return write(last, boundary);
+            }
+            if (std::optional<uint32_t> pad = padToAlignment(bundle, *boundary))
+                encoded = encodeBundle(generalLayout, bundle.words, platform_.slotWidths, *pad);
         }
-        std::optional<uint32_t> pad = padToAlignment(bundle, *boundary);
-        isWidened = pad.has_value();
-        padBytes = pad.value_or(0);
-    }
-    if (boundary && (isWidened || endsOn(start + size, *boundary))) {
-        section_.alignment = std::max(section_.alignment, alignedSectionAlignment);
-        object_.current().alignment = std::max(object_.current().alignment, section_.alignment);
-    }
-
-    EncodedBundle encoded;
-    if (bundle.nopCycles > 0 && !isWidened) {
-        encoded.bytes[0] = static_cast<uint8_t>((bundle.nopCycles - 1) << 4);
-        encoded.size = 1;
-    } else {
-        encoded =
-            encodeBundle(isWidened ? generalLayout : *layout, bundle.words, platform_.slotWidths, padBytes);
+        if (endsOn(start + encoded.size, *boundary)) {
+            section_.alignment = std::max(section_.alignment, alignedSectionAlignment);
+            object_.current().alignment = std::max(object_.current().alignment, section_.alignment);
+        }
     }
     emit(bundle, encoded);
+}
+
+EncodedBundle BundleWriter::encode(const Bundle &bundle) const {
+    if (bundle.nopCycles == 0)
+        return encodeBundle(computeBundleLayout(bundle.units), bundle.words, platform_.slotWidths, 0);
+    EncodedBundle run;
+    run.bytes[0] = static_cast<uint8_t>((bundle.nopCycles - 1) << 4);
+    run.size = 1;
+    return run;
 }
 
 // The pad bytes with which the bundle ends on the boundary in the general layout; none if it can't.

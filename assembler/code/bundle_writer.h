@@ -14,14 +14,20 @@
 
 struct Bundle {
     UnitWords words{};
+    uint32_t units = 0; // a bit for each that has a word
     std::array<const ParsedInstruction *, FunctionalUnitCount> instructions{};
     uint32_t instructionCount = 0;
     uint32_t nopCycles = 0; // a run of 1 to 16 NOPs in one byte instead of instructions
     SourceLocation location;
 
+    bool uses(FunctionalUnit unit) const { return units >> unit & 1; }
     void add(const ParsedInstruction &instruction) {
-        words[instruction.operation->unit] = instruction.encoded.word;
+        setWord(instruction.operation->unit, instruction.encoded.word);
         instructions[instructionCount++] = &instruction;
+    }
+    void setWord(FunctionalUnit unit, uint64_t word) {
+        words[unit] = word;
+        units |= 1u << unit;
     }
 };
 
@@ -58,6 +64,7 @@ private:
         SourceLocation location;
     };
 
+    EncodedBundle encode(const Bundle &bundle) const;
     std::optional<uint32_t> padToAlignment(const Bundle &bundle, uint32_t boundary) const;
     void emit(const Bundle &bundle, EncodedBundle &encoded);
     void addSymbolReference(const ParsedInstruction &instruction, EncodedBundle &encoded);

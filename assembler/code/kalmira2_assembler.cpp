@@ -173,6 +173,8 @@ void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const Li
 // messages about the whole bundle name. Returns whether the first one on the line, or all of those that
 // continue a bundle, were accepted.
 bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listing) {
+    if (!listing && line.text().find('|') == std::string_view::npos)
+        return assembleInstruction(line.withText(trim(line.text())));
     const bool isContinued = isPipeSeparator(line.text());
     std::string_view rest = isContinued ? line.text().substr(pipeSeparator.size()) : line.text();
     pipes.clear();
@@ -212,7 +214,7 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     if (operation->lacksTiming)
         log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(instruction.location(), operation->mnemonic));
     const std::string_view operandText = trimLeft(text.substr(mnemonic.size()));
-    pending.instructions.push_back({operation, instruction, operandText, Operands(operandText)});
+    pending.instructions.emplace_back(operation, instruction, operandText);
     pending.classFlags |= operation->classFlags;
     if (operation->classFlags & BundleRepeat)
         pending.repeats = repeatCount(pending.instructions.back());
@@ -222,6 +224,8 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
 // run can do so for all labels.
 void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) {
+    if (following.empty() || (!options.optimizeLabels && *following.frontRun().text != '.'))
+        return;
     for (const SourceLine line : following) {
         const std::string_view text = line.text();
         const bool isLabel = isLabelDefinition(text);
@@ -329,7 +333,7 @@ void Kalmira2Assembler::State::encodeInstructions() {
     for (ParsedInstruction &instruction : pending.instructions) {
         if (!encoder.encode(instruction))
             continue;
-        if (bundle.words[instruction.operation->unit] != 0)
+        if (bundle.uses(instruction.operation->unit))
             reportUnitUsedMore(log, instruction);
         else
             bundle.add(instruction);
@@ -421,7 +425,7 @@ void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32
 
 void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
     Bundle bundle{.instructionCount = 1, .location = location};
-    bundle.words[BRU] = static_cast<uint64_t>(platform.nopEncoding);
+    bundle.setWord(BRU, static_cast<uint64_t>(platform.nopEncoding));
     writer.write(bundle, boundary(isLast));
     counters.tick(1);
     counters.advance(1);

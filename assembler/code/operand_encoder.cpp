@@ -75,6 +75,17 @@ std::string_view expectedOperandFormat(FieldKind kind) {
     }
 }
 
+// The number of an operand that is a register of this file and nothing else, such as I12: by far the most
+// frequent kind. Nothing if it has to be looked at more closely.
+std::optional<uint32_t> plainRegister(std::string_view operand, char file) {
+    if (operand.size() < 2 || operand.size() > 3 || toUpper(operand[0]) != file)
+        return std::nullopt;
+    const auto digit = [&](size_t index) { return static_cast<uint32_t>(operand[index] - '0'); };
+    if (digit(1) > 9 || (operand.size() == 3 && digit(2) > 9))
+        return std::nullopt;
+    return operand.size() == 2 ? digit(1) : 10 * digit(1) + digit(2);
+}
+
 int32_t divisorOf(FieldKind kind) {
     return 1 << (static_cast<int>(kind) - static_cast<int>(Signed));
 }
@@ -243,6 +254,15 @@ OperandEncoder::Fit OperandEncoder::encodeRegister(const OperandField &field) {
     const bool takesPart =
         !isIn(field.kind, IntegerRead, IntegerWrite) && !isIn(field.kind, VectorRead, VectorWrite);
     const std::string_view operand = operandOf(field);
+    if (!takesPart) {
+        const std::optional<uint32_t> number = plainRegister(operand, file);
+        if (number &&
+            *number <= std::min(maximumOf(field.width), static_cast<uint32_t>(platform_.maxRegisterNumber))) {
+            encoded_.readsVectorRegister |= field.kind == VectorRead;
+            pack(field, *number);
+            return Fit::Yes;
+        }
+    }
     const std::optional<RegisterName> name = parseRegisterName(operand, platform_);
     if (!name || name->file != file || takesPart != name->part.has_value()) {
         if (isExplaining_)

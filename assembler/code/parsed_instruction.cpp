@@ -6,18 +6,17 @@ Operands::Operands(std::string_view text) {
     if (text.empty())
         return;
     auto isSeparator = [](char character) { return character == ' ' || character == ','; };
-    for (size_t begin = 0;;) {
-        size_t end = begin;
-        while (end < text.size() && !isSeparator(text[end]))
-            ++end;
+    const char *at = text.data();
+    const char *const textEnd = at + text.size();
+    for (bool isLast = false; !isLast; ++count_) {
+        const char *begin = at;
+        while (at != textEnd && !isSeparator(*at))
+            ++at;
         if (count_ < Capacity)
-            texts_[count_] = text.substr(begin, end - begin);
-        ++count_;
-        if (end == text.size())
-            return;
-        begin = end;
-        while (begin < text.size() && isSeparator(text[begin]))
-            ++begin;
+            texts_[count_] = {begin, at};
+        isLast = at == textEnd;
+        while (at != textEnd && isSeparator(*at))
+            ++at;
     }
 }
 

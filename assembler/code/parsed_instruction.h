@@ -51,7 +51,6 @@ class Operands {
 public:
     static constexpr size_t Capacity = 8;
 
-    Operands() = default;
     explicit Operands(std::string_view text);
 
     size_t count() const { return count_; }
@@ -81,6 +80,9 @@ struct EncodedInstruction {
 };
 
 struct ParsedInstruction {
+    ParsedInstruction(const Operation *operation, const SourceLine &source, std::string_view operandText)
+        : operation(operation), source(source), operandText(operandText), operands(operandText) {}
+
     const Operation *operation;
     SourceLine source; // its own text
     std::string_view operandText;
