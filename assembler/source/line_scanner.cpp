@@ -1,6 +1,8 @@
 #include "assembler/source/line_scanner.h"
 
 #include <array>
+#include <bit>
+#include <cstring>
 
 namespace {
 
@@ -54,8 +56,49 @@ struct Output {
     }
 };
 
+Kind kindOf(char character) {
+    return kinds[static_cast<uint8_t>(character)];
+}
+bool isPlain(char character) {
+    return kindOf(character) == Kind::Plain;
+}
 bool isBadInCode(char character) {
-    return kinds[static_cast<uint8_t>(character)] == Kind::Bad;
+    return kindOf(character) == Kind::Bad;
+}
+
+// How many of eight characters, the first in the lowest byte, come before the first that isn't plain.
+size_t countPlain(uint64_t characters) {
+    constexpr uint64_t ones = 0x0101010101010101;
+    constexpr uint64_t highBits = 0x80 * ones;
+    // Sets the high bit of the first byte below the limit; later ones may be wrong.
+    auto below = [](uint64_t bytes, uint64_t limit) { return (bytes - limit * ones) & ~bytes; };
+    uint64_t others = below(characters, ' ' + 1) | characters | (characters + ones);
+    for (uint64_t special : {'"', '/', '\\'})
+        others |= below(characters ^ special * ones, 1);
+    return std::countr_zero(others & highBits) / 8;
+}
+static_assert(std::endian::native == std::endian::little);
+
+// Most of a source is words with a single blank between them. Copies as many as there are, and returns the
+// end of the copy.
+char *copyWords(const char *&next, const char *end, char *out) {
+    const char *from = next;
+    for (;;) {
+        for (size_t plain = 8; plain == 8 && end - from >= 8; from += plain, out += plain) {
+            uint64_t characters;
+            std::memcpy(&characters, from, 8);
+            std::memcpy(out, &characters, 8);
+            plain = countPlain(characters);
+        }
+        while (from != end && isPlain(*from))
+            *out++ = *from++;
+        if (end - from <= 1 || kindOf(from[0]) != Kind::Space || !isPlain(from[1]))
+            break;
+        *out++ = ' ';
+        ++from;
+    }
+    next = from;
+    return out;
 }
 
 } // namespace
@@ -82,7 +125,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
 
     while (next != end) {
         char character = *next++;
-        Kind kind = kinds[static_cast<uint8_t>(character)];
+        Kind kind = kindOf(character);
         if (kind == Kind::LineFeed || kind == Kind::CarriageReturn) {
             if (kind == Kind::CarriageReturn && next != end && *next == '\n')
                 ++next;
@@ -96,8 +139,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
             switch (kind) {
             case Kind::Plain:
                 output.put(character);
-                while (next != end && kinds[static_cast<uint8_t>(*next)] == Kind::Plain)
-                    *output.end++ = *next++;
+                output.end = copyWords(next, end, output.end);
                 state = State::Code;
                 break;
             case Kind::Space:
