@@ -9,7 +9,6 @@
 #include <bit>
 #include <string>
 
-using tables::EncodingField;
 using tables::FieldKind;
 using enum tables::FieldKind;
 
@@ -86,8 +85,8 @@ static_assert(static_cast<int>(SignedBy32) - static_cast<int>(Signed) == 5);
 bool OperandEncoder::encode(ParsedInstruction &instruction) {
     instruction_ = &instruction;
     isExplaining_ = false;
-    const tables::InstructionForm *blamed = nullptr;
-    for (const tables::InstructionForm &form : instruction.operation->forms) {
+    const OperationForm *blamed = nullptr;
+    for (const OperationForm &form : instruction.operation->forms) {
         Fit fit = tryForm(form);
         if (fit == Fit::Yes) {
             instruction.encoded = encoded_;
@@ -103,26 +102,19 @@ bool OperandEncoder::encode(ParsedInstruction &instruction) {
     return false;
 }
 
-OperandEncoder::Fit OperandEncoder::tryForm(tables::InstructionForm form) {
+OperandEncoder::Fit OperandEncoder::tryForm(const OperationForm &form) {
     encoded_ = {};
-    width_ = 0;
+    encoded_.word = form.constantBits;
     operandsUsed_ = 0;
-    for (size_t i = 0; i < form.fieldCount(); ++i)
-        if (Fit fit = encodeField(form.field(i)); fit != Fit::Yes)
+    for (const OperandField &field : form.fields)
+        if (Fit fit = encodeField(field); fit != Fit::Yes)
             return fit;
     if (Fit fit = checkOperandCount(); fit != Fit::Yes)
         return fit;
-    // Until now the fields were placed by the bits in front of them.
-    encoded_.symbolField.position = static_cast<uint8_t>(width_ - encoded_.symbolField.position);
-    encoded_.branchSizeField.position = static_cast<uint8_t>(width_ - encoded_.branchSizeField.position);
-    return checkSlotWidth(form.field(0));
+    return checkSlotWidth(form);
 }
 
-OperandEncoder::Fit OperandEncoder::encodeField(const EncodingField &field) {
-    if (field.kind == Constant || field.kind == Zeros) {
-        pack(field, field.kind == Constant ? field.value : 0);
-        return Fit::Yes;
-    }
+OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
     if (field.kind == BranchSize) {
         encodeBranchSize(field);
         return Fit::Yes;
@@ -130,29 +122,27 @@ OperandEncoder::Fit OperandEncoder::encodeField(const EncodingField &field) {
     if (isIn(field.kind, IntegerElement, VectorHalf)) // another field counts the operand
         return encodeRegister(field);
     ++operandsUsed_;
-    if (isIn(field.kind, Unsigned, SignedBy32))
-        return encodeImmediate(field);
     if (isIn(field.kind, IntegerRead, VectorPartWrite))
         return encodeRegister(field);
+    if (isIn(field.kind, Unsigned, SignedBy32))
+        return encodeImmediate(field);
     return encodeKeyword(field);
 }
 
-void OperandEncoder::pack(const EncodingField &field, uint64_t bits) {
-    encoded_.word = encoded_.word << field.width | bits;
-    width_ += field.width;
+void OperandEncoder::pack(const OperandField &field, uint64_t bits) {
+    encoded_.word |= bits << field.position;
 }
 
 // Its bits are known once the delay slots or the label are.
-void OperandEncoder::encodeBranchSize(const EncodingField &field) {
-    pack(field, 0);
-    encoded_.branchSizeField = {static_cast<uint8_t>(width_), field.width};
+void OperandEncoder::encodeBranchSize(const OperandField &field) {
+    encoded_.branchSizeField = {field.position, field.width};
     if (instruction_->operation->endsAtLabel)
         encoded_.label = operandOf(field);
     if (!encoded_.label.empty())
         ++operandsUsed_;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeImmediate(const EncodingField &field) {
+OperandEncoder::Fit OperandEncoder::encodeImmediate(const OperandField &field) {
     int32_t value = 0;
     bool isDecimal = false;
     if (parseInt32AndKind(operandOf(field), value, isDecimal))
@@ -160,7 +150,7 @@ OperandEncoder::Fit OperandEncoder::encodeImmediate(const EncodingField &field) 
     return encodeSymbol(field);
 }
 
-OperandEncoder::Fit OperandEncoder::encodeSymbol(const EncodingField &field) {
+OperandEncoder::Fit OperandEncoder::encodeSymbol(const OperandField &field) {
     const Operation &operation = *instruction_->operation;
     std::string_view operand = operandOf(field);
     std::string_view symbol = operation.takesSymbols ? firstToken(operand, {" ,;"}) : "";
@@ -181,11 +171,11 @@ OperandEncoder::Fit OperandEncoder::encodeSymbol(const EncodingField &field) {
         return Fit::No;
     }
     encoded_.symbol = symbol;
-    encoded_.symbolField = {static_cast<uint8_t>(width_ + field.width), field.width};
+    encoded_.symbolField = {field.position, field.width};
     return encodeNumber(field, 0, false);
 }
 
-OperandEncoder::Fit OperandEncoder::encodeNumber(const EncodingField &field, int32_t value, bool isDecimal) {
+OperandEncoder::Fit OperandEncoder::encodeNumber(const OperandField &field, int32_t value, bool isDecimal) {
     const SourceLocation location = instruction_->location();
     std::string_view operand = operandOf(field);
     uint32_t bits = static_cast<uint32_t>(value);
@@ -231,7 +221,7 @@ OperandEncoder::Fit OperandEncoder::encodeNumber(const EncodingField &field, int
 }
 
 // A decimal number is a value with a sign, a hexadecimal or binary one the field's bits.
-OperandEncoder::Fit OperandEncoder::encodeSigned(const EncodingField &field, int32_t value, bool isDecimal) {
+OperandEncoder::Fit OperandEncoder::encodeSigned(const OperandField &field, int32_t value, bool isDecimal) {
     int32_t half = 1 << (field.width - 1);
     int32_t lowest = isDecimal ? -half : 0;
     int32_t highest = isDecimal ? half - 1 : 2 * half - 1;
@@ -245,43 +235,41 @@ OperandEncoder::Fit OperandEncoder::encodeSigned(const EncodingField &field, int
     return Fit::Yes;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeRegister(const EncodingField &field) {
-    char file =
+OperandEncoder::Fit OperandEncoder::encodeRegister(const OperandField &field) {
+    const char file =
         isIn(field.kind, IntegerRead, IntegerPartWrite) || isIn(field.kind, IntegerElement, IntegerHalfOneHot)
             ? 'I'
             : 'V';
-    std::string_view name;
-    if (!isRegisterName(name, operandOf(field), platform_) || toUpper(name.front()) != file) {
-        if (isExplaining_)
-            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
-                                         expectedOperandFormat(field.kind)));
-        return Fit::No;
-    }
-    size_t dot = std::min(name.find('.'), name.size());
-    bool takesPart =
+    const bool takesPart =
         !isIn(field.kind, IntegerRead, IntegerWrite) && !isIn(field.kind, VectorRead, VectorWrite);
-    if (takesPart != (dot < name.size())) {
-        if (isExplaining_ && file == 'I')
-            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
-                                         expectedOperandFormat(field.kind)));
-        else if (isExplaining_)
-            report(Log::ERR_NO_VECTOR_ELEMENT(
-                instruction_->location(), upperCase(field.kind == VectorWrite ? name : name.substr(0, dot))));
+    const std::string_view operand = operandOf(field);
+    const std::optional<RegisterName> name = parseRegisterName(operand, platform_);
+    if (!name || name->file != file || takesPart != name->part.has_value()) {
+        if (isExplaining_)
+            reportRegister(field, operand, name && name->file == file && file == 'V');
         return Fit::No;
     }
     if (isIn(field.kind, IntegerElement, VectorHalf))
-        return encodeSubscript(field, name, name.substr(dot + 1));
+        return encodeSubscript(field, operand, *name->part);
 
     if (field.kind == VectorRead || field.kind == VectorPartRead)
         encoded_.readsVectorRegister = true;
-    std::string_view number = name.substr(1, dot - 1);
-    int32_t value = 0;
-    parseDecimalInt32(number, value);
-    return encodeRegisterNumber(field, "register", number, name, static_cast<uint32_t>(value));
+    const std::string_view number = operand.substr(1, operand.find('.') - 1);
+    return encodeRegisterNumber(field, "register", number, operand, name->number);
+}
+
+void OperandEncoder::reportRegister(const OperandField &field, std::string_view operand, bool isVector) {
+    std::string name = upperCase(operand);
+    if (!isVector)
+        return report(
+            Log::ERR_REGISTERNAME(instruction_->location(), name, expectedOperandFormat(field.kind)));
+    if (field.kind != VectorWrite)
+        name.resize(std::min(name.find('.'), name.size()));
+    report(Log::ERR_NO_VECTOR_ELEMENT(instruction_->location(), name));
 }
 
 // The field takes what stands behind the register's dot.
-OperandEncoder::Fit OperandEncoder::encodeSubscript(const EncodingField &field, std::string_view name,
+OperandEncoder::Fit OperandEncoder::encodeSubscript(const OperandField &field, std::string_view name,
                                                     std::string_view subscript) {
     if (isIn(field.kind, IntegerHalf, IntegerHalfOneHot) || field.kind == VectorHalf) {
         bool isHigh = subscript == "1" || equalsIgnoreCase(subscript, "H");
@@ -305,7 +293,7 @@ OperandEncoder::Fit OperandEncoder::encodeSubscript(const EncodingField &field, 
     return encodeRegisterNumber(field, "subregister", subscript, name, static_cast<uint32_t>(element));
 }
 
-OperandEncoder::Fit OperandEncoder::rejectHalf(const EncodingField &field, std::string_view name) {
+OperandEncoder::Fit OperandEncoder::rejectHalf(const OperandField &field, std::string_view name) {
     if (isExplaining_ && field.kind == VectorHalf) {
         report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(instruction_->location(), upperCase(name)));
     } else if (isExplaining_) {
@@ -316,7 +304,7 @@ OperandEncoder::Fit OperandEncoder::rejectHalf(const EncodingField &field, std::
     return field.kind == VectorHalf ? Fit::Refused : Fit::No;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const EncodingField &field, std::string_view what,
+OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const OperandField &field, std::string_view what,
                                                          std::string_view number, std::string_view name,
                                                          uint32_t value) {
     if (value > maximumOf(field.width)) {
@@ -329,7 +317,7 @@ OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const EncodingField &fi
     return Fit::Yes;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeKeyword(const EncodingField &field) {
+OperandEncoder::Fit OperandEncoder::encodeKeyword(const OperandField &field) {
     std::string_view operand = operandOf(field);
     std::optional<uint32_t> value;
     switch (field.kind) {
@@ -415,11 +403,13 @@ OperandEncoder::Fit OperandEncoder::checkOperandCount() {
 
 // A few forms have more bits than their unit's slot in the bundle. That is harmless until an element number
 // needs the highest ones.
-OperandEncoder::Fit OperandEncoder::checkSlotWidth(const EncodingField &highest) {
-    int missing = width_ - slotWidth(platform_.slotWidths, instruction_->operation->unit, encoded_.word) - 8;
-    if (missing <= 0 || encoded_.word >> (width_ - missing) == 0)
+OperandEncoder::Fit OperandEncoder::checkSlotWidth(const OperationForm &form) {
+    const int missing =
+        form.width - slotWidth(platform_.slotWidths, instruction_->operation->unit, encoded_.word) - 8;
+    if (missing <= 0 || encoded_.word >> (form.width - missing) == 0)
         return Fit::Yes;
-    EncodingField remaining = highest;
+    const OperandField &highest = form.fields.front();
+    OperandField remaining = highest;
     remaining.width = static_cast<uint8_t>(highest.width - missing);
     std::string_view name = operandOf(highest);
     std::string_view number = name.substr(name.find('.') + 1);

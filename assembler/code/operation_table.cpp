@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 namespace {
 
@@ -75,6 +76,22 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
     return std::ranges::find(branches, mnemonic) == branches.end() ? uint64_t{0} : PlainBranch;
 }
 
+OperationForm decodeForm(tables::InstructionForm form) {
+    OperationForm decoded;
+    decoded.width = form.width();
+    int position = decoded.width;
+    for (size_t i = 0; i < form.fieldCount(); ++i) {
+        const tables::EncodingField field = form.field(i);
+        position -= field.width;
+        if (field.kind == tables::FieldKind::Constant)
+            decoded.constantBits |= uint64_t{field.value} << position;
+        else if (field.kind != tables::FieldKind::Zeros)
+            decoded.fields.push_back(
+                {field.kind, field.width, static_cast<uint8_t>(position), static_cast<uint8_t>(field.value)});
+    }
+    return decoded;
+}
+
 } // namespace
 
 const Operation *OperationTable::find(std::string_view mnemonic) {
@@ -89,10 +106,11 @@ const Operation *OperationTable::find(std::string_view mnemonic) {
 }
 
 bool OperationTable::describe(std::string_view mnemonic, Operation &operation) const {
-    operation.forms = tables::findForms(platform_.forms, mnemonic);
-    if (operation.forms.empty())
+    const std::span<const tables::InstructionForm> forms = tables::findForms(platform_.forms, mnemonic);
+    if (forms.empty())
         return false;
-    operation.mnemonic = operation.forms.front().mnemonic();
+    std::ranges::transform(forms, std::back_inserter(operation.forms), decodeForm);
+    operation.mnemonic = forms.front().mnemonic();
     operation.unit = unitOf(mnemonic);
     describeSymbols(operation);
     operation.endsAtLabel = contains(mnemonic, "RPL") || contains(mnemonic, "RPS");

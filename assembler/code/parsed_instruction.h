@@ -12,11 +12,27 @@
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <vector>
+
+// A field of an instruction form that depends on the operands.
+struct OperandField {
+    tables::FieldKind kind;
+    uint8_t width;
+    uint8_t position; // of its lowest bit in the word
+    uint8_t operand;  // its index
+};
+
+// One way to encode an instruction.
+struct OperationForm {
+    uint64_t constantBits = 0;
+    int width = 0;
+    std::vector<OperandField> fields; // from the highest down
+};
 
 // What a mnemonic says, whatever the operands.
 struct Operation {
-    std::string_view mnemonic; // upper case
-    std::span<const tables::InstructionForm> forms;
+    std::string_view mnemonic;                 // upper case
+    std::vector<OperationForm> forms;          // in the order in which they are tried
     FunctionalUnit unit = FunctionalUnitCount; // that if the mnemonic names none
     uint64_t classFlags = 0;                   // ClassFlags
     int32_t analyzerIndex = -1;                // in the AnalyzerTable
