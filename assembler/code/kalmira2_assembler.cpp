@@ -352,7 +352,7 @@ void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
         const Operation &operation = *instruction->operation;
         laneMask &= laneMaskOf(operation.classFlags, instruction->operands);
         analyzed.push_back({instruction->source, operation.analyzerIndex, operation.unit == VAU,
-                            instruction->operands.texts()});
+                            instruction->operands.known()});
     }
     analyzer->addBundle({analyzed, pending.classFlags, laneMask, pending.repeats,
                          static_cast<int32_t>(counters.remainingDelaySlots())});

@@ -9,7 +9,6 @@
 #include <bit>
 #include <string>
 
-using tables::EncodingField;
 using tables::FieldKind;
 using enum tables::FieldKind;
 
@@ -86,8 +85,9 @@ static_assert(static_cast<int>(SignedBy32) - static_cast<int>(Signed) == 5);
 bool OperandEncoder::encode(ParsedInstruction &instruction) {
     instruction_ = &instruction;
     isExplaining_ = false;
-    const tables::InstructionForm *blamed = nullptr;
-    for (const tables::InstructionForm &form : instruction.operation->forms) {
+    const std::vector<EncodingForm> &forms = instruction.operation->forms;
+    const EncodingForm *blamed = nullptr;
+    for (const EncodingForm &form : forms) {
         Fit fit = tryForm(form);
         if (fit == Fit::Yes) {
             instruction.encoded = encoded_;
@@ -99,60 +99,48 @@ bool OperandEncoder::encode(ParsedInstruction &instruction) {
             break;
     }
     isExplaining_ = true;
-    tryForm(blamed ? *blamed : instruction.operation->forms.back());
+    tryForm(blamed ? *blamed : forms.back());
     return false;
 }
 
-OperandEncoder::Fit OperandEncoder::tryForm(tables::InstructionForm form) {
-    encoded_ = {};
-    width_ = 0;
-    operandsUsed_ = 0;
-    for (size_t i = 0; i < form.fieldCount(); ++i)
-        if (Fit fit = encodeField(form.field(i)); fit != Fit::Yes)
+OperandEncoder::Fit OperandEncoder::tryForm(const EncodingForm &form) {
+    encoded_ = {.word = form.constantBits, .readsVectorRegister = form.readsVectorRegister};
+    for (const OperandField &field : form.fields)
+        if (Fit fit = encodeField(field); fit != Fit::Yes)
             return fit;
-    if (Fit fit = checkOperandCount(); fit != Fit::Yes)
+    if (Fit fit = checkOperandCount(form.operandCount + !encoded_.label.empty()); fit != Fit::Yes)
         return fit;
-    // Until now the fields were placed by the bits in front of them.
-    encoded_.symbolField.position = static_cast<uint8_t>(width_ - encoded_.symbolField.position);
-    encoded_.branchSizeField.position = static_cast<uint8_t>(width_ - encoded_.branchSizeField.position);
-    return checkSlotWidth(form.field(0));
+    return encoded_.word >> form.slotBits == 0 ? Fit::Yes
+                                               : checkSlotWidth(form.fields.front(), form.slotBits);
 }
 
-OperandEncoder::Fit OperandEncoder::encodeField(const EncodingField &field) {
-    if (field.kind == Constant || field.kind == Zeros) {
-        pack(field, field.kind == Constant ? field.value : 0);
-        return Fit::Yes;
-    }
-    if (field.kind == BranchSize) {
-        encodeBranchSize(field);
-        return Fit::Yes;
-    }
-    if (isIn(field.kind, IntegerElement, VectorHalf)) // another field counts the operand
-        return encodeRegister(field);
-    ++operandsUsed_;
+OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
+    const Operand &operand = instruction_->operands[field.operand];
     if (isIn(field.kind, Unsigned, SignedBy32))
-        return encodeImmediate(field);
-    if (isIn(field.kind, IntegerRead, VectorPartWrite))
-        return encodeRegister(field);
-    return encodeKeyword(field);
-}
-
-void OperandEncoder::pack(const EncodingField &field, uint64_t bits) {
-    encoded_.word = encoded_.word << field.width | bits;
-    width_ += field.width;
-}
-
-// Its bits are known once the delay slots or the label are.
-void OperandEncoder::encodeBranchSize(const EncodingField &field) {
-    pack(field, 0);
-    encoded_.branchSizeField = {static_cast<uint8_t>(width_), field.width};
+        return operand.kind == Operand::Decimal ? encodeNumber(field, operand.value, true)
+                                                : encodeImmediate(field);
+    if (isIn(field.kind, IntegerRead, VectorHalf)) {
+        const bool isExpected =
+            (operand.kind == Operand::IntegerRegister && isIn(field.kind, IntegerRead, IntegerWrite)) ||
+            (operand.kind == Operand::VectorRegister && isIn(field.kind, VectorRead, VectorWrite));
+        if (isExpected && operand.value <= platform_.maxRegisterNumber &&
+            static_cast<uint32_t>(operand.value) <= maximumOf(field.width)) {
+            pack(field, static_cast<uint32_t>(operand.value));
+            return Fit::Yes;
+        }
+        const bool isPlain = operand.kind != Operand::Other;
+        return isPlain && !isExpected && !isExplaining_ ? Fit::No : encodeRegister(field);
+    }
+    if (field.kind != BranchSize)
+        return encodeKeyword(field);
+    // Its bits are known once the delay slots or the label are.
+    encoded_.branchSizeField = {field.position, field.width};
     if (instruction_->operation->endsAtLabel)
-        encoded_.label = operandOf(field);
-    if (!encoded_.label.empty())
-        ++operandsUsed_;
+        encoded_.label = operand.text;
+    return Fit::Yes;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeImmediate(const EncodingField &field) {
+OperandEncoder::Fit OperandEncoder::encodeImmediate(const OperandField &field) {
     int32_t value = 0;
     bool isDecimal = false;
     if (parseInt32AndKind(operandOf(field), value, isDecimal))
@@ -160,7 +148,7 @@ OperandEncoder::Fit OperandEncoder::encodeImmediate(const EncodingField &field) 
     return encodeSymbol(field);
 }
 
-OperandEncoder::Fit OperandEncoder::encodeSymbol(const EncodingField &field) {
+OperandEncoder::Fit OperandEncoder::encodeSymbol(const OperandField &field) {
     const Operation &operation = *instruction_->operation;
     std::string_view operand = operandOf(field);
     std::string_view symbol = operation.takesSymbols ? firstToken(operand, {" ,;"}) : "";
@@ -181,11 +169,11 @@ OperandEncoder::Fit OperandEncoder::encodeSymbol(const EncodingField &field) {
         return Fit::No;
     }
     encoded_.symbol = symbol;
-    encoded_.symbolField = {static_cast<uint8_t>(width_ + field.width), field.width};
+    encoded_.symbolField = {field.position, field.width};
     return encodeNumber(field, 0, false);
 }
 
-OperandEncoder::Fit OperandEncoder::encodeNumber(const EncodingField &field, int32_t value, bool isDecimal) {
+OperandEncoder::Fit OperandEncoder::encodeNumber(const OperandField &field, int32_t value, bool isDecimal) {
     const SourceLocation location = instruction_->location();
     std::string_view operand = operandOf(field);
     uint32_t bits = static_cast<uint32_t>(value);
@@ -231,7 +219,7 @@ OperandEncoder::Fit OperandEncoder::encodeNumber(const EncodingField &field, int
 }
 
 // A decimal number is a value with a sign, a hexadecimal or binary one the field's bits.
-OperandEncoder::Fit OperandEncoder::encodeSigned(const EncodingField &field, int32_t value, bool isDecimal) {
+OperandEncoder::Fit OperandEncoder::encodeSigned(const OperandField &field, int32_t value, bool isDecimal) {
     int32_t half = 1 << (field.width - 1);
     int32_t lowest = isDecimal ? -half : 0;
     int32_t highest = isDecimal ? half - 1 : 2 * half - 1;
@@ -245,7 +233,7 @@ OperandEncoder::Fit OperandEncoder::encodeSigned(const EncodingField &field, int
     return Fit::Yes;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeRegister(const EncodingField &field) {
+OperandEncoder::Fit OperandEncoder::encodeRegister(const OperandField &field) {
     char file =
         isIn(field.kind, IntegerRead, IntegerPartWrite) || isIn(field.kind, IntegerElement, IntegerHalfOneHot)
             ? 'I'
@@ -272,8 +260,6 @@ OperandEncoder::Fit OperandEncoder::encodeRegister(const EncodingField &field) {
     if (isIn(field.kind, IntegerElement, VectorHalf))
         return encodeSubscript(field, name, name.substr(dot + 1));
 
-    if (field.kind == VectorRead || field.kind == VectorPartRead)
-        encoded_.readsVectorRegister = true;
     std::string_view number = name.substr(1, dot - 1);
     int32_t value = 0;
     parseDecimalInt32(number, value);
@@ -281,7 +267,7 @@ OperandEncoder::Fit OperandEncoder::encodeRegister(const EncodingField &field) {
 }
 
 // The field takes what stands behind the register's dot.
-OperandEncoder::Fit OperandEncoder::encodeSubscript(const EncodingField &field, std::string_view name,
+OperandEncoder::Fit OperandEncoder::encodeSubscript(const OperandField &field, std::string_view name,
                                                     std::string_view subscript) {
     if (isIn(field.kind, IntegerHalf, IntegerHalfOneHot) || field.kind == VectorHalf) {
         bool isHigh = subscript == "1" || equalsIgnoreCase(subscript, "H");
@@ -305,7 +291,7 @@ OperandEncoder::Fit OperandEncoder::encodeSubscript(const EncodingField &field, 
     return encodeRegisterNumber(field, "subregister", subscript, name, static_cast<uint32_t>(element));
 }
 
-OperandEncoder::Fit OperandEncoder::rejectHalf(const EncodingField &field, std::string_view name) {
+OperandEncoder::Fit OperandEncoder::rejectHalf(const OperandField &field, std::string_view name) {
     if (isExplaining_ && field.kind == VectorHalf) {
         report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(instruction_->location(), upperCase(name)));
     } else if (isExplaining_) {
@@ -316,7 +302,7 @@ OperandEncoder::Fit OperandEncoder::rejectHalf(const EncodingField &field, std::
     return field.kind == VectorHalf ? Fit::Refused : Fit::No;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const EncodingField &field, std::string_view what,
+OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const OperandField &field, std::string_view what,
                                                          std::string_view number, std::string_view name,
                                                          uint32_t value) {
     if (value > maximumOf(field.width)) {
@@ -329,7 +315,7 @@ OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const EncodingField &fi
     return Fit::Yes;
 }
 
-OperandEncoder::Fit OperandEncoder::encodeKeyword(const EncodingField &field) {
+OperandEncoder::Fit OperandEncoder::encodeKeyword(const OperandField &field) {
     std::string_view operand = operandOf(field);
     std::optional<uint32_t> value;
     switch (field.kind) {
@@ -400,28 +386,25 @@ void OperandEncoder::reportKeyword(FieldKind kind, std::string_view operand) {
     }
 }
 
-OperandEncoder::Fit OperandEncoder::checkOperandCount() {
-    if (operandsUsed_ == instruction_->operands.count())
+OperandEncoder::Fit OperandEncoder::checkOperandCount(size_t used) {
+    if (used == instruction_->operands.count())
         return Fit::Yes;
-    if (operandsUsed_ == 0) {
+    if (used == 0) {
         if (isExplaining_)
             report(Log::ERR_OPERATION_NO_PARAMETER(instruction_->location()));
         return Fit::Refused;
     }
     if (isExplaining_)
-        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location(), operandsUsed_));
+        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location(), used));
     return Fit::No;
 }
 
 // A few forms have more bits than their unit's slot in the bundle. That is harmless until an element number
 // needs the highest ones.
-OperandEncoder::Fit OperandEncoder::checkSlotWidth(const EncodingField &highest) {
-    int missing = width_ - slotWidth(platform_.slotWidths, instruction_->operation->unit, encoded_.word) - 8;
-    if (missing <= 0 || encoded_.word >> (width_ - missing) == 0)
-        return Fit::Yes;
-    EncodingField remaining = highest;
-    remaining.width = static_cast<uint8_t>(highest.width - missing);
-    std::string_view name = operandOf(highest);
-    std::string_view number = name.substr(name.find('.') + 1);
+OperandEncoder::Fit OperandEncoder::checkSlotWidth(const OperandField &highest, int slotBits) {
+    OperandField remaining = highest;
+    remaining.width = static_cast<uint8_t>(std::max(slotBits - highest.position, 0));
+    const std::string_view name = operandOf(highest);
+    const std::string_view number = name.substr(name.find('.') + 1);
     return encodeRegisterNumber(remaining, "subregister", number, name, maximumOf(highest.width));
 }

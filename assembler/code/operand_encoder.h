@@ -21,28 +21,27 @@ private:
         Refused,    // no form can take the operand
     };
 
-    Fit tryForm(tables::InstructionForm form);
-    Fit encodeField(const tables::EncodingField &field);
-    Fit encodeImmediate(const tables::EncodingField &field);
-    Fit encodeSymbol(const tables::EncodingField &field);
-    Fit encodeNumber(const tables::EncodingField &field, int32_t value, bool isDecimal);
-    Fit encodeSigned(const tables::EncodingField &field, int32_t value, bool isDecimal);
-    Fit encodeRegister(const tables::EncodingField &field);
-    Fit encodeSubscript(const tables::EncodingField &field, std::string_view name,
-                        std::string_view subscript);
-    Fit rejectHalf(const tables::EncodingField &field, std::string_view name);
-    Fit encodeRegisterNumber(const tables::EncodingField &field, std::string_view what,
-                             std::string_view number, std::string_view name, uint32_t value);
-    Fit encodeKeyword(const tables::EncodingField &field);
+    Fit tryForm(const EncodingForm &form);
+    Fit encodeField(const OperandField &field);
+    Fit encodeImmediate(const OperandField &field);
+    Fit encodeSymbol(const OperandField &field);
+    Fit encodeNumber(const OperandField &field, int32_t value, bool isDecimal);
+    Fit encodeSigned(const OperandField &field, int32_t value, bool isDecimal);
+    Fit encodeRegister(const OperandField &field);
+    Fit encodeSubscript(const OperandField &field, std::string_view name, std::string_view subscript);
+    Fit rejectHalf(const OperandField &field, std::string_view name);
+    Fit encodeRegisterNumber(const OperandField &field, std::string_view what, std::string_view number,
+                             std::string_view name, uint32_t value);
+    Fit encodeKeyword(const OperandField &field);
     void reportKeyword(tables::FieldKind kind, std::string_view operand);
-    void encodeBranchSize(const tables::EncodingField &field);
-    Fit checkOperandCount();
-    Fit checkSlotWidth(const tables::EncodingField &highest);
+    void encodeBranchSize(const OperandField &field);
+    Fit checkOperandCount(size_t used);
+    Fit checkSlotWidth(const OperandField &highest, int slotBits);
 
-    std::string_view operandOf(const tables::EncodingField &field) const {
-        return instruction_->operands[field.value];
+    std::string_view operandOf(const OperandField &field) const {
+        return instruction_->operands[field.operand].text;
     }
-    void pack(const tables::EncodingField &field, uint64_t bits);
+    void pack(const OperandField &field, uint64_t bits) { encoded_.word |= bits << field.position; }
     void report(const Log::LogMessage &message) { log_.report(message); }
 
     Log::LogContext &log_;
@@ -51,7 +50,5 @@ private:
     // Of the form that is being tried.
     const ParsedInstruction *instruction_ = nullptr;
     EncodedInstruction encoded_;
-    int width_ = 0; // bits packed so far
-    size_t operandsUsed_ = 0;
     bool isExplaining_ = false; // this form won't fit: report why
 };

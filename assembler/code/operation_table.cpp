@@ -1,10 +1,15 @@
 #include "assembler/code/operation_table.h"
 
 #include "assembler/analyzer/analyzer_table.h"
+#include "assembler/code/bundle_layout.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
 #include <array>
+#include <cstring>
+#include <span>
+#include <string>
+#include <utility>
 
 namespace {
 
@@ -77,23 +82,57 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
 
 } // namespace
 
-const Operation *OperationTable::find(std::string_view mnemonic) {
+// Mnemonics differ most in their length and at their end.
+size_t OperationTable::slotOf(std::string_view mnemonic) {
+    uint32_t end = 0;
+    const size_t length = std::min(mnemonic.size(), sizeof end);
+    std::memcpy(&end, mnemonic.data() + mnemonic.size() - length, length);
+    const uint32_t start = mnemonic.size() < 8 ? 0 : static_cast<uint8_t>(mnemonic[3]) << 8 ^ mnemonic[5];
+    return ((end ^ start << 5 ^ mnemonic.size() << 3) * 0x9E3779B1u & 0xFFFFFFFF) >> 24;
+}
+
+OperationTable::Recent OperationTable::look(std::string_view mnemonic) {
     if (auto known = operations_.find(mnemonic); known != operations_.end())
-        return &known->second;
+        return {known->first, &known->second};
     std::string upper(mnemonic);
     std::ranges::transform(upper, upper.begin(), toUpper);
     Operation operation;
     if (!describe(upper, operation))
-        return nullptr;
-    return &operations_.emplace(mnemonic, operation).first->second;
+        return {};
+    auto added = operations_.emplace(mnemonic, std::move(operation)).first;
+    return {added->first, &added->second};
+}
+
+EncodingForm OperationTable::prepare(tables::InstructionForm form, FunctionalUnit unit) const {
+    using enum tables::FieldKind;
+    EncodingForm prepared{};
+    int position = form.width();
+    for (size_t i = 0; i < form.fieldCount(); ++i) {
+        const tables::EncodingField field = form.field(i);
+        position -= field.width;
+        if (field.kind == Constant) {
+            prepared.constantBits |= uint64_t{field.value} << position;
+        } else if (field.kind != Zeros) {
+            prepared.fields.push_back(
+                {field.kind, static_cast<uint8_t>(field.value), field.width, static_cast<uint8_t>(position)});
+            // The part of a register refines an operand that another field counts.
+            const bool isPart = IntegerElement <= field.kind && field.kind <= VectorHalf;
+            prepared.operandCount += !isPart && field.kind != BranchSize;
+            prepared.readsVectorRegister |= field.kind == VectorRead || field.kind == VectorPartRead;
+        }
+    }
+    prepared.slotBits = 8 + slotWidth(platform_.slotWidths, unit, prepared.constantBits);
+    return prepared;
 }
 
 bool OperationTable::describe(std::string_view mnemonic, Operation &operation) const {
-    operation.forms = tables::findForms(platform_.forms, mnemonic);
-    if (operation.forms.empty())
+    const std::span<const tables::InstructionForm> forms = tables::findForms(platform_.forms, mnemonic);
+    if (forms.empty())
         return false;
-    operation.mnemonic = operation.forms.front().mnemonic();
+    operation.mnemonic = forms.front().mnemonic();
     operation.unit = unitOf(mnemonic);
+    for (tables::InstructionForm form : forms)
+        operation.forms.push_back(prepare(form, operation.unit));
     describeSymbols(operation);
     operation.endsAtLabel = contains(mnemonic, "RPL") || contains(mnemonic, "RPS");
     operation.swizzledUnit = swizzledUnit(mnemonic);

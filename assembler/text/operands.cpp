@@ -4,7 +4,9 @@ namespace {
 
 constexpr size_t maximumDigits = 9; // no number with so few is out of range
 
-bool isDigit(char character) { return character >= '0' && character <= '9'; }
+bool isDigit(char character) {
+    return character >= '0' && character <= '9';
+}
 
 Operand classify(const char *begin, const char *end) {
     Operand operand{{begin, static_cast<size_t>(end - begin)}, Operand::Other, 0};

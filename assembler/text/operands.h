@@ -8,8 +8,8 @@
 #include <span>
 #include <string_view>
 
-// An operand as written, and what it is if a glance tells: plain registers and small decimal numbers make up nearly
-// all of them. Everything else is for those who know what to expect.
+// An operand as written, and what it is if a glance tells: plain registers and small decimal numbers make up
+// nearly all of them. Everything else is for those who know what to expect.
 struct Operand {
     enum Kind : uint8_t { Other, IntegerRegister, VectorRegister, Decimal };
 
@@ -27,7 +27,9 @@ public:
 
     size_t count() const { return count_; }
     // One with an empty text if there is none.
-    const Operand &operator[](size_t index) const { return index < count_ && index < Capacity ? operands_[index] : none; }
+    const Operand &operator[](size_t index) const {
+        return index < count_ && index < Capacity ? operands_[index] : none;
+    }
     std::span<const Operand> known() const { return {operands_.data(), std::min(count_, Capacity)}; }
 
 private:
