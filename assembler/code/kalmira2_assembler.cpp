@@ -73,9 +73,8 @@ struct Kalmira2Assembler::State {
     void emitNops(const SourceLocation &location, int64_t count);
     void emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast);
     void emitSingleNop(const SourceLocation &location, bool isLast);
-    std::optional<uint32_t> boundary(bool isLast = true) const {
-        return pending.endsOnBoundary && isLast ? std::optional(alignment) : std::nullopt;
-    }
+    // Only the last bundle that the pending one makes can have to end on a boundary.
+    void write(const Bundle &bundle, bool isLast);
 
     Log::LogContext &log;
     const AsmPlatform &platform;
@@ -212,7 +211,7 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     if (operation->lacksTiming)
         log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(instruction.location(), operation->mnemonic));
     const std::string_view operandText = trimLeft(text.substr(mnemonic.size()));
-    pending.instructions.push_back({operation, instruction, operandText, Operands(operandText)});
+    pending.instructions.emplace_back(*operation, instruction, operandText);
     pending.classFlags |= operation->classFlags;
     if (operation->classFlags & BundleRepeat)
         pending.repeats = repeatCount(pending.instructions.back());
@@ -325,11 +324,11 @@ void Kalmira2Assembler::State::assembleBundle() {
 }
 
 void Kalmira2Assembler::State::encodeInstructions() {
-    Bundle bundle{.location = pending.instructions.front().location()};
+    Bundle bundle(pending.instructions.front().location());
     for (ParsedInstruction &instruction : pending.instructions) {
         if (!encoder.encode(instruction))
             continue;
-        if (bundle.words[instruction.operation->unit] != 0)
+        if (bundle.words.has(instruction.operation->unit))
             reportUnitUsedMore(log, instruction);
         else
             bundle.add(instruction);
@@ -341,7 +340,7 @@ void Kalmira2Assembler::State::encodeInstructions() {
     if (pending.classFlags & BranchWithDelaySlots)
         counters.startDelaySlots();
     if (bundle.instructionCount > 0)
-        writer.write(bundle, boundary());
+        write(bundle, true);
 }
 
 void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
@@ -414,15 +413,24 @@ void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t 
 }
 
 void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast) {
-    writer.write({.instructionCount = 1, .nopCycles = cycles, .location = location}, boundary(isLast));
+    Bundle run(location);
+    run.nopCycles = cycles;
+    write(run, isLast);
     counters.tick(cycles);
     counters.advance(cycles);
 }
 
 void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
-    Bundle bundle{.instructionCount = 1, .location = location};
-    bundle.words[BRU] = static_cast<uint64_t>(platform.nopEncoding);
-    writer.write(bundle, boundary(isLast));
+    Bundle nop(location);
+    nop.words.set(BRU, static_cast<uint64_t>(platform.nopEncoding));
+    write(nop, isLast);
     counters.tick(1);
     counters.advance(1);
+}
+
+void Kalmira2Assembler::State::write(const Bundle &bundle, bool isLast) {
+    if (pending.endsOnBoundary && isLast)
+        writer.writeAligned(bundle, alignment);
+    else
+        writer.write(bundle);
 }

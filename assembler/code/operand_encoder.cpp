@@ -84,15 +84,14 @@ static_assert(static_cast<int>(SignedBy32) - static_cast<int>(Signed) == 5);
 
 bool OperandEncoder::encode(ParsedInstruction &instruction) {
     instruction_ = &instruction;
+    encoded_ = &instruction.encoded;
     isExplaining_ = false;
     const std::vector<EncodingForm> &forms = instruction.operation->forms;
     const EncodingForm *blamed = nullptr;
     for (const EncodingForm &form : forms) {
         Fit fit = tryForm(form);
-        if (fit == Fit::Yes) {
-            instruction.encoded = encoded_;
+        if (fit == Fit::Yes)
             return true;
-        }
         if (fit != Fit::No && !blamed)
             blamed = &form;
         if (fit == Fit::Refused)
@@ -104,14 +103,14 @@ bool OperandEncoder::encode(ParsedInstruction &instruction) {
 }
 
 OperandEncoder::Fit OperandEncoder::tryForm(const EncodingForm &form) {
-    encoded_ = {.word = form.constantBits, .readsVectorRegister = form.readsVectorRegister};
+    *encoded_ = {.word = form.constantBits, .readsVectorRegister = form.readsVectorRegister};
     for (const OperandField &field : form.fields)
         if (Fit fit = encodeField(field); fit != Fit::Yes)
             return fit;
-    if (Fit fit = checkOperandCount(form.operandCount + !encoded_.label.empty()); fit != Fit::Yes)
+    if (Fit fit = checkOperandCount(form.operandCount + !encoded_->label.empty()); fit != Fit::Yes)
         return fit;
-    return encoded_.word >> form.slotBits == 0 ? Fit::Yes
-                                               : checkSlotWidth(form.fields.front(), form.slotBits);
+    return encoded_->word >> form.slotBits == 0 ? Fit::Yes
+                                                : checkSlotWidth(form.fields.front(), form.slotBits);
 }
 
 OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
@@ -134,9 +133,9 @@ OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
     if (field.kind != BranchSize)
         return encodeKeyword(field);
     // Its bits are known once the delay slots or the label are.
-    encoded_.branchSizeField = {field.position, field.width};
+    encoded_->branchSizeField = {field.position, field.width};
     if (instruction_->operation->endsAtLabel)
-        encoded_.label = operand.text;
+        encoded_->label = operand.text;
     return Fit::Yes;
 }
 
@@ -168,8 +167,8 @@ OperandEncoder::Fit OperandEncoder::encodeSymbol(const OperandField &field) {
             report(Log::ERR_FILEERR_INVALID_NUMBER(instruction_->location(), operand));
         return Fit::No;
     }
-    encoded_.symbol = symbol;
-    encoded_.symbolField = {field.position, field.width};
+    encoded_->symbol = symbol;
+    encoded_->symbolField = {field.position, field.width};
     return encodeNumber(field, 0, false);
 }
 

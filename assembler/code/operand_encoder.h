@@ -41,7 +41,7 @@ private:
     std::string_view operandOf(const OperandField &field) const {
         return instruction_->operands[field.operand].text;
     }
-    void pack(const OperandField &field, uint64_t bits) { encoded_.word |= bits << field.position; }
+    void pack(const OperandField &field, uint64_t bits) { encoded_->word |= bits << field.position; }
     void report(const Log::LogMessage &message) { log_.report(message); }
 
     Log::LogContext &log_;
@@ -49,6 +49,6 @@ private:
 
     // Of the form that is being tried.
     const ParsedInstruction *instruction_ = nullptr;
-    EncodedInstruction encoded_;
+    EncodedInstruction *encoded_ = nullptr;
     bool isExplaining_ = false; // this form won't fit: report why
 };

@@ -62,11 +62,14 @@ struct EncodedInstruction {
 };
 
 struct ParsedInstruction {
+    ParsedInstruction(const Operation &operation, const SourceLine &source, std::string_view operandText)
+        : operation(&operation), source(source), operandText(operandText), operands(operandText) {}
+
     const Operation *operation;
     SourceLine source; // its own text
     std::string_view operandText;
     Operands operands;
-    EncodedInstruction encoded{};
+    EncodedInstruction encoded;
 
     SourceLocation location() const { return source.location(); }
 };

@@ -8,24 +8,26 @@ bool isDigit(char character) {
     return character >= '0' && character <= '9';
 }
 
-Operand classify(const char *begin, const char *end) {
-    Operand operand{{begin, static_cast<size_t>(end - begin)}, Operand::Other, 0};
+// Fills in place: a copy would have to wait for these few stores.
+void classify(Operand &operand, const char *begin, const char *end) {
+    operand.text = {begin, static_cast<size_t>(end - begin)};
+    operand.kind = Operand::Other;
     const char letter = begin == end ? '\0' : static_cast<char>(*begin | 0x20);
-    const char *digits = letter == 'i' || letter == 'v' ? begin + 1 : begin;
+    const bool isRegister = letter == 'i' || letter == 'v';
+    const char *const digits = begin + isRegister;
     const size_t count = static_cast<size_t>(end - digits);
     if (count == 0 || count > maximumDigits)
-        return operand;
+        return;
     int32_t value = 0;
     for (const char *digit = digits; digit != end; ++digit) {
         if (!isDigit(*digit))
-            return operand;
+            return;
         value = value * 10 + (*digit - '0');
     }
-    operand.kind = digits == begin ? Operand::Decimal
+    operand.value = value;
+    operand.kind = !isRegister     ? Operand::Decimal
                    : letter == 'i' ? Operand::IntegerRegister
                                    : Operand::VectorRegister;
-    operand.value = value;
-    return operand;
 }
 
 } // namespace
@@ -39,7 +41,7 @@ Operands::Operands(std::string_view text) {
         while (position != end && !isSeparator(*position))
             ++position;
         if (count_ < Capacity)
-            operands_[count_] = classify(begin, position);
+            classify(operands_[count_], begin, position);
         ++count_;
         if (position == end)
             return;
