@@ -57,7 +57,7 @@ struct Kalmira2Assembler::State {
 
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
-    bool assembleInstruction(const SourceLine &instruction);
+    bool assembleInstruction(const SourceLine &instruction, std::string_view listedPipe, bool listing);
     void scanAheadForAlignment(const LineList &following);
 
     void defineLabel(const SourceLine &line);
@@ -172,6 +172,8 @@ void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const Li
 // messages about the whole bundle name. Returns whether the first one on the line, or all of those that
 // continue a bundle, were accepted.
 bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listing) {
+    if (line.text().find(pipeSeparator) == std::string_view::npos)
+        return assembleInstruction(line, "", listing);
     const bool isContinued = isPipeSeparator(line.text());
     std::string_view rest = isContinued ? line.text().substr(pipeSeparator.size()) : line.text();
     pipes.clear();
@@ -188,19 +190,23 @@ bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listi
     }
     bool isAccepted = false;
     for (size_t i = pipes.size(); i-- > 0;) {
-        if (listing)
-            log.report(Log::INFO_OTHER(object.location(), isContinued || i + 1 < pipes.size() ? "|| " : "",
-                                       pipes[i]));
-        isAccepted = assembleInstruction(line.withText(pipes[i]));
+        const bool isFirstTaken = !isContinued && i + 1 == pipes.size();
+        isAccepted = assembleInstruction(line.withText(pipes[i]), isFirstTaken ? "" : "|| ", listing);
         if (isContinued && !isAccepted)
             break;
     }
     return isAccepted;
 }
 
-bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction) {
+bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction, std::string_view listedPipe,
+                                                   bool listing) {
     const std::string_view text = instruction.text();
-    const std::string_view mnemonic = text.substr(0, text.find(' '));
+    if (listing)
+        log.report(Log::INFO_OTHER(object.location(), listedPipe, text));
+    size_t length = 0;
+    while (length < text.size() && text[length] != ' ')
+        ++length;
+    const std::string_view mnemonic = text.substr(0, length);
     const Operation *operation = operations.find(mnemonic);
     if (!operation) {
         log.report(Log::ERR_INVALID_OPERATION(instruction.location(), mnemonic));
@@ -221,6 +227,8 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
 // run can do so for all labels.
 void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) {
+    if (following.empty() || (!options.optimizeLabels && *following.frontRun().text != '.'))
+        return;
     for (const SourceLine line : following) {
         const std::string_view text = line.text();
         const bool isLabel = isLabelDefinition(text);

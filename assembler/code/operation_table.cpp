@@ -82,14 +82,17 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
 
 } // namespace
 
-// Mnemonics differ most in their length and at their end.
+// Takes the unit's last letter, what follows it, and the end: there mnemonics differ most.
 size_t OperationTable::slotOf(std::string_view mnemonic) {
+    uint32_t start = 0;
     uint32_t end = 0;
-    const size_t length = std::min(mnemonic.size(), sizeof end);
-    std::memcpy(&end, mnemonic.data() + mnemonic.size() - length, length);
-    const uint32_t start = mnemonic.size() < 8 ? 0 : static_cast<uint8_t>(mnemonic[3]) << 8 ^ mnemonic[5];
-    return ((end ^ start << 5 ^ mnemonic.size() << 3) * 0x9E3779B1u & 0xFFFFFFFF) >> 24;
+    if (mnemonic.size() < 7)
+        return mnemonic.size();
+    std::memcpy(&start, mnemonic.data() + 3, sizeof start);
+    std::memcpy(&end, mnemonic.data() + mnemonic.size() - sizeof end, sizeof end);
+    return (start * 0x9E3779B1u ^ end * 0x85EBCA77u) >> 24;
 }
+static_assert(OperationTable::RecentCount == 256);
 
 OperationTable::Recent OperationTable::look(std::string_view mnemonic) {
     if (auto known = operations_.find(mnemonic); known != operations_.end())

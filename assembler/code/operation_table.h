@@ -13,6 +13,8 @@ class AnalyzerTable;
 
 class OperationTable {
 public:
+    static constexpr size_t RecentCount = 256;
+
     // The analyzer table is null if the run has none.
     OperationTable(const AsmPlatform &platform, const ChipVersion &chip, const AnalyzerTable *timings)
         : platform_(platform), chip_(chip), timings_(timings) {}
@@ -31,8 +33,6 @@ private:
         std::string_view mnemonic;
         const Operation *operation = nullptr;
     };
-    static constexpr size_t RecentCount = 256;
-
     static size_t slotOf(std::string_view mnemonic);
     Recent look(std::string_view mnemonic);
     bool describe(std::string_view mnemonic, Operation &operation) const;
