@@ -52,18 +52,11 @@ void Parser::commitLineRow() {
 
 void Parser::addAssemblyRow(const SourceLine &line) {
     int32_t file = findSourceFileNumber(line.file());
-    if (file == 0)
-        return;
-    std::vector<LineRow> &rows = object_.asmLineRows;
-    LineRow row{
-        .address = object_.location(), .sectionIndex = object_.currentSection, .file = file, .line = 1};
-    if (rows.empty()) {
-        row.isa = 1;
-        rows.push_back(row);
-        row.isa = 0;
-    }
-    row.line = static_cast<int32_t>(line.line());
-    rows.push_back(row);
+    if (file != 0)
+        object_.asmLineRows.push_back({.address = object_.location(),
+                                       .sectionIndex = object_.currentSection,
+                                       .file = file,
+                                       .line = static_cast<int32_t>(line.line())});
 }
 
 // 0 if the file has no entry, as the source given in memory.

@@ -30,6 +30,21 @@ bool parseDigits(std::string_view text, int base, uint64_t &value) {
     return true;
 }
 
+// Digits alone, the usual case.
+bool parsePlainDecimal(std::string_view text, uint64_t &value) {
+    constexpr size_t alwaysFits = 19;
+    if (text.empty() || text.size() > alwaysFits)
+        return false;
+    uint64_t number = 0;
+    for (const char digit : text) {
+        if (!isDigit(digit))
+            return false;
+        number = 10 * number + static_cast<uint64_t>(digit - '0');
+    }
+    value = number;
+    return true;
+}
+
 bool parseSignedDigits(std::string_view text, int base, uint64_t &value) {
     const bool isNegative = takeSign(text);
     if (base == 16 && text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'X')
@@ -105,6 +120,12 @@ std::string_view numberTypeName(NumberType type) {
 }
 
 bool parseNumber(std::string_view text, uint64_t &value, NumberType &type) {
+    if (parsePlainDecimal(text, value)) {
+        type = NumberType::Decimal;
+        return true;
+    }
+    if (text.empty() || text[0] > '9') // a word
+        return false;
     if (text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'X') {
         type = NumberType::Hexadecimal;
         return parseDigits(text.substr(2), 16, value);
@@ -148,7 +169,7 @@ bool parseInt32AndKind(std::string_view text, int32_t &value, bool &isDecimal) {
 }
 
 bool parseDecimal64(std::string_view text, uint64_t &value) {
-    return parseSignedDigits(text, 10, value);
+    return parsePlainDecimal(text, value) || parseSignedDigits(text, 10, value);
 }
 bool parseHex64(std::string_view text, uint64_t &value) {
     return parseSignedDigits(text, 16, value);

@@ -134,26 +134,33 @@ bool isDirective(std::string_view text) {
     return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
 }
 
+std::optional<RegisterName> parseRegisterName(std::string_view text, const AsmPlatform &platform) {
+    const char file = text.empty() ? '\0' : toUpper(text[0]);
+    if (file != 'I' && file != 'V')
+        return std::nullopt;
+    const size_t point = std::min(text.find('.'), text.size());
+    int32_t number = 0;
+    if (!parseDecimalInt32(text.substr(1, point - 1), number) || number < 0 ||
+        number > platform.maxRegisterNumber)
+        return std::nullopt;
+    RegisterName name{file, static_cast<uint32_t>(number), std::nullopt};
+    if (point == text.size())
+        return name;
+
+    name.part = text.substr(point + 1);
+    int32_t element = 0;
+    const bool isPart =
+        parseInt32(*name.part, element)
+            ? element >= 0 && element <= platform.maxElementIndex
+            : name.part->empty() || equalsIgnoreCase(*name.part, "L") || equalsIgnoreCase(*name.part, "H");
+    return isPart ? std::optional(name) : std::nullopt;
+}
+
 bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform) {
     if (text.size() < 2)
         return false;
     registerText = text.substr(0, text.find_first_of(" ,"));
-    if (registerText.empty() || (toUpper(registerText[0]) != 'I' && toUpper(registerText[0]) != 'V'))
-        return false;
-
-    const size_t dot = registerText.find('.');
-    int32_t number = 0;
-    if (!parseDecimalInt32(registerText.substr(1, dot == std::string_view::npos ? dot : dot - 1), number) ||
-        number < 0 || number > platform.maxRegisterNumber)
-        return false;
-    if (dot == std::string_view::npos)
-        return true;
-
-    const std::string_view suffix = registerText.substr(dot + 1);
-    int32_t element = 0;
-    if (!parseInt32(suffix, element))
-        return suffix.empty() || equalsIgnoreCase(suffix, "L") || equalsIgnoreCase(suffix, "H");
-    return element >= 0 && element <= platform.maxElementIndex;
+    return parseRegisterName(registerText, platform).has_value();
 }
 
 int classifySymbolExpression(std::string_view text) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string_view>
 
 struct AsmPlatform;
@@ -87,8 +88,15 @@ bool isTokenDelimiter(char character);
 bool isLabelDefinition(std::string_view text);
 bool isDirective(std::string_view text);
 
-// Whether the text up to its first blank or comma, which registerText receives, names a register of the
-// platform: I3, v3.L, V3.15.
+struct RegisterName {
+    char file; // 'I' or 'V'
+    uint32_t number;
+    std::optional<std::string_view> part; // what stands behind the point
+};
+
+// The register of the platform that a text names: I3, v3.L, V3.15.
+std::optional<RegisterName> parseRegisterName(std::string_view text, const AsmPlatform &platform);
+// Whether the text up to its first blank or comma, which registerText receives, names a register.
 bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform);
 
 // 1 for a symbol and a number, 2 for two symbols, 0 for everything else.
