@@ -2,25 +2,6 @@
 
 #include "assembler/text/numbers.h"
 
-Operands::Operands(std::string_view text) {
-    if (text.empty())
-        return;
-    auto isSeparator = [](char character) { return character == ' ' || character == ','; };
-    for (size_t begin = 0;;) {
-        size_t end = begin;
-        while (end < text.size() && !isSeparator(text[end]))
-            ++end;
-        if (count_ < Capacity)
-            texts_[count_] = text.substr(begin, end - begin);
-        ++count_;
-        if (end == text.size())
-            return;
-        begin = end;
-        while (begin < text.size() && isSeparator(text[begin]))
-            ++begin;
-    }
-}
-
 namespace {
 
 constexpr uint16_t allLanes = 0xFFFF;
@@ -57,10 +38,10 @@ uint16_t lanesOfElement(std::string_view text) {
 
 uint16_t laneMaskOf(uint64_t classFlags, const Operands &operands) {
     if (classFlags & LaneSet)
-        return operands.count() > 0 ? lanesOfSet(operands[0]) : allLanes;
+        return operands.count() > 0 ? lanesOfSet(operands[0].text) : allLanes;
     if (classFlags & LanePattern)
-        return operands.count() > 2 ? lanesOfPattern(operands[2]) : allLanes;
+        return operands.count() > 2 ? lanesOfPattern(operands[2].text) : allLanes;
     if (classFlags & LaneNumber)
-        return operands.count() > 0 ? lanesOfElement(operands[0]) : allLanes;
+        return operands.count() > 0 ? lanesOfElement(operands[0].text) : allLanes;
     return allLanes;
 }
