@@ -66,37 +66,46 @@ bool isBadInCode(char character) {
     return kindOf(character) == Kind::Bad;
 }
 
-// How many of eight characters, the first in the lowest byte, come before the first that isn't plain.
-size_t countPlain(uint64_t characters) {
-    constexpr uint64_t ones = 0x0101010101010101;
-    constexpr uint64_t highBits = 0x80 * ones;
-    // Sets the high bit of the first byte below the limit; later ones may be wrong.
-    auto below = [](uint64_t bytes, uint64_t limit) { return (bytes - limit * ones) & ~bytes; };
-    uint64_t others = below(characters, ' ' + 1) | characters | (characters + ones);
-    for (uint64_t special : {'"', '/', '\\'})
-        others |= below(characters ^ special * ones, 1);
-    return std::countr_zero(others & highBits) / 8;
+// Sixteen characters that are looked at together; a comparison sets all bits of a byte, or none.
+using Characters = uint8_t __attribute__((vector_size(16)));
+
+Characters load(const char *text) {
+    Characters characters;
+    std::memcpy(&characters, text, sizeof characters);
+    return characters;
 }
-static_assert(std::endian::native == std::endian::little);
+
+Characters arePlain(Characters characters) {
+    return Characters(characters > ' ') & Characters(characters < 0x7F) & Characters(characters != '"') &
+           Characters(characters != '/') & Characters(characters != '\\');
+}
+
+// The place of the first byte that isn't 0.
+size_t findSet(Characters bytes) {
+    static_assert(std::endian::native == std::endian::little);
+    uint64_t halves[2];
+    std::memcpy(halves, &bytes, sizeof halves);
+    return halves[0] ? std::countr_zero(halves[0]) / 8 : 8 + std::countr_zero(halves[1]) / 8;
+}
 
 // Most of a source is words with a single blank between them. Copies as many as there are, and returns the
 // end of the copy.
 char *copyWords(const char *&next, const char *end, char *out) {
+    constexpr size_t size = sizeof(Characters);
     const char *from = next;
-    for (;;) {
-        for (size_t plain = 8; plain == 8 && end - from >= 8; from += plain, out += plain) {
-            uint64_t characters;
-            std::memcpy(&characters, from, 8);
-            std::memcpy(out, &characters, 8);
-            plain = countPlain(characters);
-        }
-        while (from != end && isPlain(*from))
-            *out++ = *from++;
-        if (end - from <= 1 || kindOf(from[0]) != Kind::Space || !isPlain(from[1]))
-            break;
-        *out++ = ' ';
-        ++from;
+    size_t copied = size;
+    while (copied == size && end - from > ptrdiff_t(size)) {
+        Characters characters = load(from);
+        Characters blanks = Characters(characters == ' ') | Characters(characters == '\t');
+        Characters others = ~arePlain(characters) & ~(blanks & arePlain(load(from + 1)));
+        Characters normalised = (characters & ~blanks) | (blanks & ' ');
+        std::memcpy(out, &normalised, size);
+        copied = findSet(others);
+        from += copied;
+        out += copied;
     }
+    while (from != end && isPlain(*from))
+        *out++ = *from++;
     next = from;
     return out;
 }

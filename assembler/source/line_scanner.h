@@ -13,7 +13,7 @@ public:
     // inside a line unless it is the file's last one. Stops at a character that is allowed in comments and
     // strings only.
     void scan(std::string_view text, char *&out);
-    static constexpr size_t OutputSlack = 8;
+    static constexpr size_t OutputSlack = 16;
 
     // Lines written, also those that are empty now.
     uint32_t lineCount() const { return lineCount_; }
