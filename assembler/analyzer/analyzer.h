@@ -8,6 +8,7 @@
 #include "assembler/analyzer/instruction_resolver.h"
 #include "assembler/analyzer/resource_registry.h"
 #include "assembler/messages/log_context.h"
+#include "assembler/text/operands.h"
 
 #include <cstdint>
 #include <optional>
@@ -19,7 +20,7 @@ struct AnalyzedInstruction {
     SourceLine source;
     int32_t entryIndex; // of its mnemonic in the AnalyzerTable; -1 if that has none
     bool isForVectorUnit;
-    std::span<const std::string_view> operands;
+    std::span<const Operand> operands;
 };
 
 struct AnalyzedBundle {

@@ -16,7 +16,7 @@ std::string conflictText(std::string_view resource, std::string_view verb, std::
 
 } // namespace
 
-void ConflictReports::begin(const InstructionRecord &current, std::span<const std::string_view> operands) {
+void ConflictReports::begin(const InstructionRecord &current, std::span<const Operand> operands) {
     currents_.push_back({current, {operands.begin(), operands.end()}});
 }
 
@@ -90,8 +90,8 @@ void ConflictReports::reportEarlierFormat(Log::LogContext &log, const Current &c
         if (entry.source.line() != location.line || table_[entry.entryIndex].mnemonic() != mnemonic)
             continue;
         bool areRegisters = true;
-        for (std::string_view operand : current.operands) {
-            std::string upper(operand);
+        for (const Operand &operand : current.operands) {
+            std::string upper(operand.text);
             std::ranges::transform(upper, upper.begin(), toUpper);
             if (registry_.groupOf(registry_.resourceId(upper)))
                 continue;

@@ -6,6 +6,7 @@
 #include "assembler/analyzer/cycle_table.h"
 #include "assembler/analyzer/resource_registry.h"
 #include "assembler/messages/log_context.h"
+#include "assembler/text/operands.h"
 
 #include <cstdint>
 #include <span>
@@ -20,7 +21,7 @@ public:
         : chip_(chip), table_(table), registry_(registry) {}
 
     // The instruction whose conflicts follow.
-    void begin(const InstructionRecord &current, std::span<const std::string_view> operands);
+    void begin(const InstructionRecord &current, std::span<const Operand> operands);
     void addConflict(const Conflict &conflict);
     // An instruction that left a use open. If it counts as unresolved at the end of the file, it is in
     // conflict; of several, only the first one is.
@@ -34,7 +35,7 @@ public:
 private:
     struct Current {
         InstructionRecord instruction;
-        std::vector<std::string_view> operands;
+        std::vector<Operand> operands;
     };
     struct Finding {
         size_t current; // in currents_

@@ -75,14 +75,13 @@ void splitReadAndWrite(std::vector<ResourceUse> &uses) {
 
 } // namespace
 
-void InstructionResolver::resolve(int32_t entryIndex, std::span<const std::string_view> operands,
+void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> operands,
                                   bool followsAccumulation, ResolvedInstruction &result) const {
     const std::string_view mnemonic = table_[entryIndex].mnemonic();
-    const size_t count = std::min(operands.size(), MaximumOperands);
-    Operands classified;
-    for (size_t i = 0; i < count; ++i)
-        classified[i] = classify(operands[i], mnemonic, i);
-    const size_t matched = chooseEntry({classified.data(), count}, entryIndex);
+    std::array<NamedResource, Operands::Capacity> named;
+    for (size_t i = 0; i < operands.size(); ++i)
+        named[i] = resourceOf(operands[i], mnemonic, i);
+    const size_t matched = chooseEntry({named.data(), operands.size()}, entryIndex);
 
     const tables::AnalyzerEntry &entry = table_[entryIndex];
     result.entryIndex = entryIndex;
@@ -93,7 +92,7 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const std::strin
         result.uses.push_back(table_.use(entry, i));
 
     for (size_t i = 0; i < std::min(matched, result.uses.size()); ++i) {
-        const int32_t resource = classified[i].resource;
+        const int32_t resource = named[i].id;
         if (registry_.ids().integerGroup.lo <= resource && resource <= registry_.ids().vectorGroup.hi) {
             bindRegister(result.uses[i], resource);
         } else if (entry.flags() & NamesRegisters) {
@@ -111,51 +110,47 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const std::strin
                           std::ranges::find(result.uses, -1, &ResourceUse::first) != result.uses.end();
 }
 
-InstructionResolver::Operand InstructionResolver::classify(std::string_view text, std::string_view mnemonic,
-                                                           size_t index) const {
-    int32_t id = registerId(text, mnemonic, index);
+InstructionResolver::NamedResource
+InstructionResolver::resourceOf(const Operand &operand, std::string_view mnemonic, size_t index) const {
+    const ResourceIds &ids = registry_.ids();
+    if (operand.kind == Operand::IntegerRegister)
+        return {ids.integerGroup.lo + operand.value, 'i', 'i'};
+    if (operand.kind == Operand::VectorRegister)
+        return {registry_.vectorPart(operand.value, 0), 'v', 'v'};
+    int32_t id = elementId(operand.text, mnemonic, index);
     if (id < 0)
-        id = registry_.resourceId(upperCase(text));
-    const char letter = registry_.letterOf(id, text.find('.') != std::string_view::npos);
+        id = registry_.resourceId(upperCase(operand.text));
+    const char letter = registry_.letterOf(id, operand.text.find('.') != std::string_view::npos);
     const int32_t number = id - registry_.size();
     const bool isDigit = 0 <= number && number <= 9;
     return {id, letter, letter != 'm' ? letter : isDigit ? static_cast<char>('0' + number) : '\0'};
 }
 
-// The id of a plain register name; -1 for everything else. Nearly all operands are these.
-int32_t InstructionResolver::registerId(std::string_view text, std::string_view mnemonic,
-                                        size_t index) const {
-    const char file = text.empty() ? '\0' : toUpper(text.front());
-    if (file != 'I' && file != 'V')
+// The part of a vector register that an operand such as V3.2 names; -1 for other operands.
+int32_t InstructionResolver::elementId(std::string_view text, std::string_view mnemonic, size_t index) const {
+    if (text.empty() || toUpper(text.front()) != 'V')
         return -1;
     text.remove_prefix(1);
     const int32_t number = takeNumber(text);
-    if (number < 0 || number > 31)
+    if (number < 0 || !text.starts_with('.'))
         return -1;
-    int32_t part = 0;
-    if (text.starts_with('.')) {
-        text.remove_prefix(1);
-        part = takeNumber(text);
-        if (part < 0)
-            return -1;
-    }
-    if (!text.empty())
+    text.remove_prefix(1);
+    int32_t part = takeNumber(text);
+    if (part < 0 || !text.empty())
         return -1;
-    if (file == 'I')
-        return registry_.ids().integerGroup.lo + number;
     if (chip_.isFirstGeneration() && countsHalfParts(mnemonic, index))
         part /= 2;
-    else if (!chip_.isFirstGeneration() && chip_.family != ChipFamily::CV9240xx && part > 0)
+    else if (!chip_.isFirstGeneration() && chip_.family != ChipFamily::CV9240xx)
         part = VectorElements(mnemonic, chip_).toPartIndex(part);
     return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
 }
 
 // Returns how many operands, from the first on, fit the format of the entry. The last of them may be a number
 // that selects a variant.
-size_t InstructionResolver::chooseEntry(std::span<const Operand> operands, int32_t &entryIndex) const {
+size_t InstructionResolver::chooseEntry(std::span<const NamedResource> operands, int32_t &entryIndex) const {
     const std::span<const tables::AnalyzerEntry> variants = table_.variantsOf(entryIndex);
-    std::array<char, MaximumOperands> format;
-    std::ranges::transform(operands, format.begin(), &Operand::letter);
+    std::array<char, Operands::Capacity> format;
+    std::ranges::transform(operands, format.begin(), &NamedResource::letter);
     for (size_t length = operands.size(); length > 0; --length) {
         const char letter = format[length - 1];
         for (char last : {letter, operands[length - 1].digit}) {
@@ -184,9 +179,9 @@ void InstructionResolver::bindRegister(ResourceUse &use, int32_t resource) const
 }
 
 // False if the analysis can't go on behind this instruction.
-bool InstructionResolver::bindNamed(std::span<const std::string_view> operands, size_t index,
+bool InstructionResolver::bindNamed(std::span<const Operand> operands, size_t index,
                                     ResolvedInstruction &result) const {
-    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[index]));
+    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[index].text));
     if (!name)
         return true;
     const ResourceRange range = registry_.named(*name, *name);
@@ -202,12 +197,12 @@ bool InstructionResolver::bindNamed(std::span<const std::string_view> operands, 
     return !result.changesTheLoop;
 }
 
-void InstructionResolver::bindRun(std::span<const std::string_view> operands, ResourceUse &use) const {
-    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[0]));
+void InstructionResolver::bindRun(std::span<const Operand> operands, ResourceUse &use) const {
+    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[0].text));
     if (!name)
         return;
     int32_t count = 0;
-    parseInt32(operands[1], count);
+    parseInt32(operands[1].text, count);
     const ResourceRange range = registry_.named(*name, *name + std::clamp(count, 0, registry_.size()));
     use.first = range.lo;
     use.last = range.hi;

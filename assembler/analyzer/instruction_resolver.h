@@ -4,6 +4,7 @@
 
 #include "assembler/analyzer/analyzer_table.h"
 #include "assembler/analyzer/resource_registry.h"
+#include "assembler/text/operands.h"
 
 #include <array>
 #include <cstdint>
@@ -25,25 +26,22 @@ public:
 
     // The index is that of the mnemonic's first entry. An accumulator that the instruction in the cycle
     // before wrote is ready later for some.
-    void resolve(int32_t entryIndex, std::span<const std::string_view> operands, bool followsAccumulation,
+    void resolve(int32_t entryIndex, std::span<const Operand> operands, bool followsAccumulation,
                  ResolvedInstruction &result) const;
 
 private:
-    static constexpr size_t MaximumOperands = 8;
-    struct Operand {
-        int32_t resource;
+    struct NamedResource {
+        int32_t id;
         char letter; // in formats of operands
         char digit;  // the same, but that of a small number's value
     };
-    using Operands = std::array<Operand, MaximumOperands>;
 
-    Operand classify(std::string_view text, std::string_view mnemonic, size_t index) const;
-    int32_t registerId(std::string_view text, std::string_view mnemonic, size_t index) const;
-    size_t chooseEntry(std::span<const Operand> operands, int32_t &entryIndex) const;
+    NamedResource resourceOf(const Operand &operand, std::string_view mnemonic, size_t index) const;
+    int32_t elementId(std::string_view text, std::string_view mnemonic, size_t index) const;
+    size_t chooseEntry(std::span<const NamedResource> operands, int32_t &entryIndex) const;
     void bindRegister(tables::ResourceUse &use, int32_t resource) const;
-    bool bindNamed(std::span<const std::string_view> operands, size_t index,
-                   ResolvedInstruction &result) const;
-    void bindRun(std::span<const std::string_view> operands, tables::ResourceUse &use) const;
+    bool bindNamed(std::span<const Operand> operands, size_t index, ResolvedInstruction &result) const;
+    void bindRun(std::span<const Operand> operands, tables::ResourceUse &use) const;
 
     const ChipVersion &chip_;
     const AnalyzerTable &table_;

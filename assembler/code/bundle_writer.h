@@ -12,23 +12,20 @@
 #include <string>
 #include <vector>
 
+// What is written at once: instructions, or NOPs.
 struct Bundle {
-    UnitWords words{};
-    uint32_t units = 0; // a bit for each that has a word
-    std::array<const ParsedInstruction *, FunctionalUnitCount> instructions{};
-    uint32_t instructionCount = 0;
-    uint32_t nopCycles = 0; // a run of 1 to 16 NOPs in one byte instead of instructions
-    SourceLocation location;
+    explicit Bundle(const SourceLocation &location) : location(location) {}
 
-    bool uses(FunctionalUnit unit) const { return units >> unit & 1; }
     void add(const ParsedInstruction &instruction) {
-        setWord(instruction.operation->unit, instruction.encoded.word);
+        words.set(instruction.operation->unit, instruction.encoded.word);
         instructions[instructionCount++] = &instruction;
     }
-    void setWord(FunctionalUnit unit, uint64_t word) {
-        words[unit] = word;
-        units |= 1u << unit;
-    }
+
+    UnitWords words;
+    std::array<const ParsedInstruction *, FunctionalUnitCount> instructions;
+    uint32_t instructionCount = 0;
+    uint32_t nopCycles = 0; // a run of 1 to 16 NOPs in one byte
+    SourceLocation location;
 };
 
 class BundleWriter {
@@ -36,8 +33,9 @@ public:
     BundleWriter(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object, SectionState &section,
                  const AsmOptions &options);
 
-    // With a boundary in bytes, the bundle is made to end on one if a longer layout or padding can do it.
-    void write(const Bundle &bundle, std::optional<uint32_t> boundary = {});
+    void write(const Bundle &bundle);
+    // The bundle is made to end on a boundary of so many bytes if a longer layout or padding can do it.
+    void writeAligned(const Bundle &bundle, uint32_t boundary);
     // The delay slots of the last branch are no longer counted.
     void cancelBranchSize() { branchSize_.reset(); }
     // Fills in the fields that wait for a label which is known by now.
@@ -64,9 +62,8 @@ private:
         SourceLocation location;
     };
 
-    EncodedBundle encode(const Bundle &bundle) const;
     std::optional<uint32_t> padToAlignment(const Bundle &bundle, uint32_t boundary) const;
-    void emit(const Bundle &bundle, EncodedBundle &encoded);
+    void emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t padBytes);
     void addSymbolReference(const ParsedInstruction &instruction, EncodedBundle &encoded);
     void addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded, bool isCounting);
     void countBranchSize(uint32_t bytes, uint32_t cycles);

@@ -57,7 +57,7 @@ struct Kalmira2Assembler::State {
 
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
-    bool assembleInstruction(const SourceLine &instruction);
+    bool assembleInstruction(const SourceLine &instruction, std::string_view listedPipe, bool listing);
     void scanAheadForAlignment(const LineList &following);
 
     void defineLabel(const SourceLine &line);
@@ -73,9 +73,8 @@ struct Kalmira2Assembler::State {
     void emitNops(const SourceLocation &location, int64_t count);
     void emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast);
     void emitSingleNop(const SourceLocation &location, bool isLast);
-    std::optional<uint32_t> boundary(bool isLast = true) const {
-        return pending.endsOnBoundary && isLast ? std::optional(alignment) : std::nullopt;
-    }
+    // Only the last bundle that the pending one makes can have to end on a boundary.
+    void write(const Bundle &bundle, bool isLast);
 
     Log::LogContext &log;
     const AsmPlatform &platform;
@@ -173,8 +172,8 @@ void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const Li
 // messages about the whole bundle name. Returns whether the first one on the line, or all of those that
 // continue a bundle, were accepted.
 bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listing) {
-    if (!listing && line.text().find('|') == std::string_view::npos)
-        return assembleInstruction(line.withText(trim(line.text())));
+    if (line.text().find(pipeSeparator) == std::string_view::npos)
+        return assembleInstruction(line, "", listing);
     const bool isContinued = isPipeSeparator(line.text());
     std::string_view rest = isContinued ? line.text().substr(pipeSeparator.size()) : line.text();
     pipes.clear();
@@ -191,19 +190,23 @@ bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listi
     }
     bool isAccepted = false;
     for (size_t i = pipes.size(); i-- > 0;) {
-        if (listing)
-            log.report(Log::INFO_OTHER(object.location(), isContinued || i + 1 < pipes.size() ? "|| " : "",
-                                       pipes[i]));
-        isAccepted = assembleInstruction(line.withText(pipes[i]));
+        const bool isFirstTaken = !isContinued && i + 1 == pipes.size();
+        isAccepted = assembleInstruction(line.withText(pipes[i]), isFirstTaken ? "" : "|| ", listing);
         if (isContinued && !isAccepted)
             break;
     }
     return isAccepted;
 }
 
-bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction) {
+bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction, std::string_view listedPipe,
+                                                   bool listing) {
     const std::string_view text = instruction.text();
-    const std::string_view mnemonic = text.substr(0, text.find(' '));
+    if (listing)
+        log.report(Log::INFO_OTHER(object.location(), listedPipe, text));
+    size_t length = 0;
+    while (length < text.size() && text[length] != ' ')
+        ++length;
+    const std::string_view mnemonic = text.substr(0, length);
     const Operation *operation = operations.find(mnemonic);
     if (!operation) {
         log.report(Log::ERR_INVALID_OPERATION(instruction.location(), mnemonic));
@@ -214,7 +217,7 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     if (operation->lacksTiming)
         log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(instruction.location(), operation->mnemonic));
     const std::string_view operandText = trimLeft(text.substr(mnemonic.size()));
-    pending.instructions.emplace_back(operation, instruction, operandText);
+    pending.instructions.emplace_back(*operation, instruction, operandText);
     pending.classFlags |= operation->classFlags;
     if (operation->classFlags & BundleRepeat)
         pending.repeats = repeatCount(pending.instructions.back());
@@ -329,11 +332,11 @@ void Kalmira2Assembler::State::assembleBundle() {
 }
 
 void Kalmira2Assembler::State::encodeInstructions() {
-    Bundle bundle{.location = pending.instructions.front().location()};
+    Bundle bundle(pending.instructions.front().location());
     for (ParsedInstruction &instruction : pending.instructions) {
         if (!encoder.encode(instruction))
             continue;
-        if (bundle.uses(instruction.operation->unit))
+        if (bundle.words.has(instruction.operation->unit))
             reportUnitUsedMore(log, instruction);
         else
             bundle.add(instruction);
@@ -345,7 +348,7 @@ void Kalmira2Assembler::State::encodeInstructions() {
     if (pending.classFlags & BranchWithDelaySlots)
         counters.startDelaySlots();
     if (bundle.instructionCount > 0)
-        writer.write(bundle, boundary());
+        write(bundle, true);
 }
 
 void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
@@ -356,7 +359,7 @@ void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
         const Operation &operation = *instruction->operation;
         laneMask &= laneMaskOf(operation.classFlags, instruction->operands);
         analyzed.push_back({instruction->source, operation.analyzerIndex, operation.unit == VAU,
-                            instruction->operands.texts()});
+                            instruction->operands.known()});
     }
     analyzer->addBundle({analyzed, pending.classFlags, laneMask, pending.repeats,
                          static_cast<int32_t>(counters.remainingDelaySlots())});
@@ -418,15 +421,24 @@ void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t 
 }
 
 void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast) {
-    writer.write({.instructionCount = 1, .nopCycles = cycles, .location = location}, boundary(isLast));
+    Bundle run(location);
+    run.nopCycles = cycles;
+    write(run, isLast);
     counters.tick(cycles);
     counters.advance(cycles);
 }
 
 void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
-    Bundle bundle{.instructionCount = 1, .location = location};
-    bundle.setWord(BRU, static_cast<uint64_t>(platform.nopEncoding));
-    writer.write(bundle, boundary(isLast));
+    Bundle nop(location);
+    nop.words.set(BRU, static_cast<uint64_t>(platform.nopEncoding));
+    write(nop, isLast);
     counters.tick(1);
     counters.advance(1);
+}
+
+void Kalmira2Assembler::State::write(const Bundle &bundle, bool isLast) {
+    if (pending.endsOnBoundary && isLast)
+        writer.writeAligned(bundle, alignment);
+    else
+        writer.write(bundle);
 }

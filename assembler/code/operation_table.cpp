@@ -1,11 +1,15 @@
 #include "assembler/code/operation_table.h"
 
 #include "assembler/analyzer/analyzer_table.h"
+#include "assembler/code/bundle_layout.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
 #include <array>
-#include <iterator>
+#include <cstring>
+#include <span>
+#include <string>
+#include <utility>
 
 namespace {
 
@@ -76,42 +80,62 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
     return std::ranges::find(branches, mnemonic) == branches.end() ? uint64_t{0} : PlainBranch;
 }
 
-OperationForm decodeForm(tables::InstructionForm form) {
-    OperationForm decoded;
-    decoded.width = form.width();
-    int position = decoded.width;
-    for (size_t i = 0; i < form.fieldCount(); ++i) {
-        const tables::EncodingField field = form.field(i);
-        position -= field.width;
-        if (field.kind == tables::FieldKind::Constant)
-            decoded.constantBits |= uint64_t{field.value} << position;
-        else if (field.kind != tables::FieldKind::Zeros)
-            decoded.fields.push_back(
-                {field.kind, field.width, static_cast<uint8_t>(position), static_cast<uint8_t>(field.value)});
-    }
-    return decoded;
-}
-
 } // namespace
 
-const Operation *OperationTable::find(std::string_view mnemonic) {
+// Takes the unit's last letter, what follows it, and the end: there mnemonics differ most.
+size_t OperationTable::slotOf(std::string_view mnemonic) {
+    uint32_t start = 0;
+    uint32_t end = 0;
+    if (mnemonic.size() < 7)
+        return mnemonic.size();
+    std::memcpy(&start, mnemonic.data() + 3, sizeof start);
+    std::memcpy(&end, mnemonic.data() + mnemonic.size() - sizeof end, sizeof end);
+    return (start * 0x9E3779B1u ^ end * 0x85EBCA77u) >> 24;
+}
+static_assert(OperationTable::RecentCount == 256);
+
+OperationTable::Recent OperationTable::look(std::string_view mnemonic) {
     if (auto known = operations_.find(mnemonic); known != operations_.end())
-        return &known->second;
+        return {known->first, &known->second};
     std::string upper(mnemonic);
     std::ranges::transform(upper, upper.begin(), toUpper);
     Operation operation;
     if (!describe(upper, operation))
-        return nullptr;
-    return &operations_.emplace(mnemonic, operation).first->second;
+        return {};
+    auto added = operations_.emplace(mnemonic, std::move(operation)).first;
+    return {added->first, &added->second};
+}
+
+EncodingForm OperationTable::prepare(tables::InstructionForm form, FunctionalUnit unit) const {
+    using enum tables::FieldKind;
+    EncodingForm prepared{};
+    int position = form.width();
+    for (size_t i = 0; i < form.fieldCount(); ++i) {
+        const tables::EncodingField field = form.field(i);
+        position -= field.width;
+        if (field.kind == Constant) {
+            prepared.constantBits |= uint64_t{field.value} << position;
+        } else if (field.kind != Zeros) {
+            prepared.fields.push_back(
+                {field.kind, static_cast<uint8_t>(field.value), field.width, static_cast<uint8_t>(position)});
+            // The part of a register refines an operand that another field counts.
+            const bool isPart = IntegerElement <= field.kind && field.kind <= VectorHalf;
+            prepared.operandCount += !isPart && field.kind != BranchSize;
+            prepared.readsVectorRegister |= field.kind == VectorRead || field.kind == VectorPartRead;
+        }
+    }
+    prepared.slotBits = 8 + slotWidth(platform_.slotWidths, unit, prepared.constantBits);
+    return prepared;
 }
 
 bool OperationTable::describe(std::string_view mnemonic, Operation &operation) const {
     const std::span<const tables::InstructionForm> forms = tables::findForms(platform_.forms, mnemonic);
     if (forms.empty())
         return false;
-    std::ranges::transform(forms, std::back_inserter(operation.forms), decodeForm);
     operation.mnemonic = forms.front().mnemonic();
     operation.unit = unitOf(mnemonic);
+    for (tables::InstructionForm form : forms)
+        operation.forms.push_back(prepare(form, operation.unit));
     describeSymbols(operation);
     operation.endsAtLabel = contains(mnemonic, "RPL") || contains(mnemonic, "RPS");
     operation.swizzledUnit = swizzledUnit(mnemonic);

@@ -6,24 +6,41 @@
 #include "assembler/code/parsed_instruction.h"
 #include "assembler/text/string_map.h"
 
+#include <array>
 #include <string_view>
 
 class AnalyzerTable;
 
 class OperationTable {
 public:
+    static constexpr size_t RecentCount = 256;
+
     // The analyzer table is null if the run has none.
     OperationTable(const AsmPlatform &platform, const ChipVersion &chip, const AnalyzerTable *timings)
         : platform_(platform), chip_(chip), timings_(timings) {}
 
     // The operation of a mnemonic in any case; null if the chip has none of that name. It stays where it is.
-    const Operation *find(std::string_view mnemonic);
+    const Operation *find(std::string_view mnemonic) {
+        Recent &recent = recent_[slotOf(mnemonic)];
+        if (recent.mnemonic != mnemonic)
+            recent = look(mnemonic);
+        return recent.operation;
+    }
 
 private:
+    // A mnemonic as some line had it.
+    struct Recent {
+        std::string_view mnemonic;
+        const Operation *operation = nullptr;
+    };
+    static size_t slotOf(std::string_view mnemonic);
+    Recent look(std::string_view mnemonic);
     bool describe(std::string_view mnemonic, Operation &operation) const;
+    EncodingForm prepare(tables::InstructionForm form, FunctionalUnit unit) const;
 
     const AsmPlatform &platform_;
     const ChipVersion &chip_;
     const AnalyzerTable *timings_;
     StringMap<Operation> operations_; // by the mnemonic as written
+    std::array<Recent, RecentCount> recent_;
 };

@@ -2,24 +2,6 @@
 
 #include "assembler/text/numbers.h"
 
-Operands::Operands(std::string_view text) {
-    if (text.empty())
-        return;
-    auto isSeparator = [](char character) { return character == ' ' || character == ','; };
-    const char *at = text.data();
-    const char *const textEnd = at + text.size();
-    for (bool isLast = false; !isLast; ++count_) {
-        const char *begin = at;
-        while (at != textEnd && !isSeparator(*at))
-            ++at;
-        if (count_ < Capacity)
-            texts_[count_] = {begin, at};
-        isLast = at == textEnd;
-        while (at != textEnd && isSeparator(*at))
-            ++at;
-    }
-}
-
 namespace {
 
 constexpr uint16_t allLanes = 0xFFFF;
@@ -56,10 +38,10 @@ uint16_t lanesOfElement(std::string_view text) {
 
 uint16_t laneMaskOf(uint64_t classFlags, const Operands &operands) {
     if (classFlags & LaneSet)
-        return operands.count() > 0 ? lanesOfSet(operands[0]) : allLanes;
+        return operands.count() > 0 ? lanesOfSet(operands[0].text) : allLanes;
     if (classFlags & LanePattern)
-        return operands.count() > 2 ? lanesOfPattern(operands[2]) : allLanes;
+        return operands.count() > 2 ? lanesOfPattern(operands[2].text) : allLanes;
     if (classFlags & LaneNumber)
-        return operands.count() > 0 ? lanesOfElement(operands[0]) : allLanes;
+        return operands.count() > 0 ? lanesOfElement(operands[0].text) : allLanes;
     return allLanes;
 }
