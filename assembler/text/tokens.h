@@ -85,7 +85,9 @@ std::string_view unquote(std::string_view text);
 bool isLocalLabelName(std::string_view text); // ".L" and more
 bool isDotLabelName(std::string_view text);   // the same, or ".I" and more
 bool isTokenDelimiter(char character);
-bool isLabelDefinition(std::string_view text);
+inline bool isLabelDefinition(std::string_view text) {
+    return text.ends_with(':') && text.find_first_of(" ,") == std::string_view::npos;
+}
 bool isDirective(std::string_view text);
 
 struct RegisterName {
@@ -103,10 +105,22 @@ bool isRegisterName(std::string_view &registerText, std::string_view text, const
 int classifySymbolExpression(std::string_view text);
 
 // White space here is blank, tab, line feed, vertical tab, form feed and carriage return.
-bool isSpace(char character);
-std::string_view trim(std::string_view text);
-std::string_view trimLeft(std::string_view text);
-std::string_view trimRight(std::string_view text);
+constexpr bool isSpace(char character) {
+    return character == ' ' || (character >= '\t' && character <= '\r');
+}
+inline std::string_view trimLeft(std::string_view text) {
+    while (!text.empty() && isSpace(text.front()))
+        text.remove_prefix(1);
+    return text;
+}
+inline std::string_view trimRight(std::string_view text) {
+    while (!text.empty() && isSpace(text.back()))
+        text.remove_suffix(1);
+    return text;
+}
+inline std::string_view trim(std::string_view text) {
+    return trimLeft(trimRight(text));
+}
 
 // Letters are those of ASCII; the host's locale has no say.
 constexpr char toUpper(char character) {
