@@ -1,6 +1,8 @@
 #include "assembler/source/line_scanner.h"
 
 #include <array>
+#include <bit>
+#include <cstring>
 
 namespace {
 
@@ -54,8 +56,58 @@ struct Output {
     }
 };
 
+Kind kindOf(char character) {
+    return kinds[static_cast<uint8_t>(character)];
+}
+bool isPlain(char character) {
+    return kindOf(character) == Kind::Plain;
+}
 bool isBadInCode(char character) {
-    return kinds[static_cast<uint8_t>(character)] == Kind::Bad;
+    return kindOf(character) == Kind::Bad;
+}
+
+// Sixteen characters that are looked at together; a comparison sets all bits of a byte, or none.
+using Characters = uint8_t __attribute__((vector_size(16)));
+
+Characters load(const char *text) {
+    Characters characters;
+    std::memcpy(&characters, text, sizeof characters);
+    return characters;
+}
+
+Characters arePlain(Characters characters) {
+    return Characters(characters > ' ') & Characters(characters < 0x7F) & Characters(characters != '"') &
+           Characters(characters != '/') & Characters(characters != '\\');
+}
+
+// The place of the first byte that isn't 0.
+size_t findSet(Characters bytes) {
+    static_assert(std::endian::native == std::endian::little);
+    uint64_t halves[2];
+    std::memcpy(halves, &bytes, sizeof halves);
+    return halves[0] ? std::countr_zero(halves[0]) / 8 : 8 + std::countr_zero(halves[1]) / 8;
+}
+
+// Most of a source is words with a single blank between them. Copies as many as there are, and returns the
+// end of the copy.
+char *copyWords(const char *&next, const char *end, char *out) {
+    constexpr size_t size = sizeof(Characters);
+    const char *from = next;
+    size_t copied = size;
+    while (copied == size && end - from > ptrdiff_t(size)) {
+        Characters characters = load(from);
+        Characters blanks = Characters(characters == ' ') | Characters(characters == '\t');
+        Characters others = ~arePlain(characters) & ~(blanks & arePlain(load(from + 1)));
+        Characters normalised = (characters & ~blanks) | (blanks & ' ');
+        std::memcpy(out, &normalised, size);
+        copied = findSet(others);
+        from += copied;
+        out += copied;
+    }
+    while (from != end && isPlain(*from))
+        *out++ = *from++;
+    next = from;
+    return out;
 }
 
 } // namespace
@@ -82,7 +134,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
 
     while (next != end) {
         char character = *next++;
-        Kind kind = kinds[static_cast<uint8_t>(character)];
+        Kind kind = kindOf(character);
         if (kind == Kind::LineFeed || kind == Kind::CarriageReturn) {
             if (kind == Kind::CarriageReturn && next != end && *next == '\n')
                 ++next;
@@ -96,8 +148,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
             switch (kind) {
             case Kind::Plain:
                 output.put(character);
-                while (next != end && kinds[static_cast<uint8_t>(*next)] == Kind::Plain)
-                    *output.end++ = *next++;
+                output.end = copyWords(next, end, output.end);
                 state = State::Code;
                 break;
             case Kind::Space:

@@ -1,6 +1,7 @@
 // Strips comments and superfluous white space from source text.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -12,6 +13,7 @@ public:
     // inside a line unless it is the file's last one. Stops at a character that is allowed in comments and
     // strings only.
     void scan(std::string_view text, char *&out);
+    static constexpr size_t OutputSlack = 16;
 
     // Lines written, also those that are empty now.
     uint32_t lineCount() const { return lineCount_; }

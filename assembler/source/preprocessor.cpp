@@ -26,6 +26,10 @@ void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitio
 
 void Preprocessor::run() {
     while (!source().empty()) {
+        if (leavesCodeAlone())
+            source().moveCodeTo(output_);
+        if (source().empty())
+            break;
         nesting_ = source().frontRun().nesting;
         processLine(source().takeFront());
     }
@@ -33,6 +37,11 @@ void Preprocessor::run() {
         conditionals_.finish(output_.empty() ? InternedString() : output_.lastFile());
     putScopeDeclarations();
     reader_.lines = std::move(output_);
+}
+
+// Whether lines that aren't directives go on to the parser as they are.
+bool Preprocessor::leavesCodeAlone() const {
+    return !conditionals_.isInside() && !macros_.hasDefinitions() && definitions_.empty();
 }
 
 void Preprocessor::processLine(const SourceLine &line) {

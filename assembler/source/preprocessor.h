@@ -54,6 +54,7 @@ private:
         SourceLine place;
     };
 
+    bool leavesCodeAlone() const;
     void processLine(const SourceLine &line);
     void dispatchDirective(PreprocessorDirective directive, const SourceLine &line);
     // Passes the line on to the parser, with its symbols replaced.

@@ -80,7 +80,7 @@ void Preprocessor::declareScope(std::string_view kind, const SourceLine &line) {
         std::string_view name = token.token();
         if (isLocalLabelName(name))
             log_.report(Log::ERR_ILLEGAL_USE_HIDDEN_LABEL(line.location(), name, kind));
-        else
+        else if (!name.empty())
             scopeDeclarations_.push_back({name, kind, line.withText({})});
     }
 }

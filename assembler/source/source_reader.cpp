@@ -70,14 +70,14 @@ bool SourceReader::readLines(std::streambuf &stream, LineRun run, LineList &into
 }
 
 bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run, LineList &into) {
-    char *begin = texts.reserve(text.size() + 1);
+    char *begin = texts.reserve(text.size() + LineScanner::OutputSlack);
     char *end = begin;
     run.line = scanner.lineCount() + 1;
     scanner.scan(text, end);
     texts.keep(end - begin);
     run.text = begin;
     run.end = end;
-    into.append(run);
+    into.append(run, scanner.lineCount() + 1);
     std::optional<uint8_t> bad = scanner.badCharacter();
     if (!bad)
         return true;

@@ -68,6 +68,22 @@ SourceLine LineList::takeFront() {
     return line;
 }
 
+void LineList::moveCodeTo(LineList &other) {
+    while (!runs_.empty() && *runs_.front().text != '.') {
+        LineRun &rest = runs_.front();
+        LineRun code = rest;
+        // An empty line that precedes the directive stays with the code.
+        do {
+            rest.text = static_cast<const char *>(std::memchr(rest.text, '\n', rest.end - rest.text)) + 1;
+            rest.line += !rest.hasOneNumber;
+        } while (!rest.isEmpty() && *rest.text != '.');
+        code.end = rest.text;
+        other.append(code, rest.line);
+        if (rest.isEmpty())
+            runs_.pop_front();
+    }
+}
+
 void LineList::append(const SourceLine &line) {
     std::string_view text = line.text();
     if (text.empty())
@@ -76,26 +92,29 @@ void LineList::append(const SourceLine &line) {
     if (!runs_.empty() && runs_.back().end == text.data() && runs_.back().file == line.file()) {
         LineRun &last = runs_.back();
         // A run of a single line can still become one of either kind.
-        bool isSingle = !last.hasOneNumber && lastLine_ == last.line;
-        if (isSingle && line.line() == last.line)
+        if (line.line() == last.line && nextLine_ == last.line + 1u)
             last.hasOneNumber = true;
-        if (line.line() == (last.hasOneNumber ? last.line : lastLine_ + 1)) {
+        if (line.line() == (last.hasOneNumber ? last.line : nextLine_)) {
             last.end = end;
-            lastLine_ = line.line();
+            nextLine_ = line.line() + 1;
             return;
         }
     }
     runs_.push_back(
         {.text = text.data(), .end = end, .file = line.file(), .line = line.line(), .nesting = nesting_});
-    lastLine_ = line.line();
+    nextLine_ = line.line() + 1;
 }
 
-void LineList::append(LineRun run) {
+void LineList::append(LineRun run, uint32_t nextLine) {
     run.skipEmptyLines();
     if (run.isEmpty())
         return;
-    runs_.push_back(run);
-    lastLine_ = UnknownLine;
+    if (!runs_.empty() && runs_.back().end == run.text && runs_.back().file == run.file &&
+        !runs_.back().hasOneNumber && !run.hasOneNumber && nextLine_ == run.line)
+        runs_.back().end = run.end;
+    else
+        runs_.push_back(run);
+    nextLine_ = nextLine;
 }
 
 void LineList::prepend(LineRun run) {

@@ -89,9 +89,13 @@ public:
     const LineRun &frontRun() const { return runs_.front(); }
     SourceLine takeFront();
 
+    // Moves the lines before the next one that begins with a point to the end of another list.
+    void moveCodeTo(LineList &other);
+
     // The line's text must be part of a run or come from TextStore::addLine.
     void append(const SourceLine &line);
-    void append(LineRun run);
+    // The number is that of the line behind the run.
+    void append(LineRun run, uint32_t nextLine);
     // Puts a run before all lines.
     void prepend(LineRun run);
     void prepend(const LineList &lines) {
@@ -104,9 +108,7 @@ public:
     size_t runCount() const { return runs_.size(); }
 
 private:
-    static constexpr uint32_t UnknownLine = UINT32_MAX;
-
-    std::deque<LineRun> runs_;        // each begins with a line that has text
-    uint32_t lastLine_ = UnknownLine; // number of the last line appended
+    std::deque<LineRun> runs_; // each begins with a line that has text
+    uint32_t nextLine_ = 0;    // number of a line that would follow the last one
     Nesting nesting_;
 };

@@ -117,6 +117,34 @@ TEST(Parser, DataDirectives) {
     });
 }
 
+TEST(Parser, IncludedBytes) {
+    namespace fs = std::filesystem;
+    fs::path folder = fs::path(::testing::TempDir()) / "bytes";
+    fs::create_directories(folder / "subfolder");
+    std::ofstream(folder / "x.bin") << "\xFF\n";
+    AsmOptions options;
+    options.includePaths = {folder.string()};
+    Assembled result =
+        assemble(".data\n.incbin x.bin\n.align 4\na:\n.byte 1\n.incbin \"x.bin\"\n.incbin x.bin\n"
+                 ".incbin subfolder\n.incbin",
+                 options);
+    EXPECT_EQ(result.sections(), ".data:01000000FF0AFF0A ");
+    EXPECT_EQ(result.messages,
+              ".incbin object name not defined at line 2\nFile <subfolder> not found at line 8\n"
+              "Invalid syntax for .incbin - missing name file at line 9\n");
+    fs::remove_all(folder);
+}
+
+TEST(Parser, CodeLines) {
+    // Groups are evaluated first; one that can't be is left to the instruction.
+    Assembled result = assemble(".code\nNOP (1+1)\nNOP (1\nNOP 1)\nIAU.ADD I1, I2, (x)\n.data\nNOP");
+    EXPECT_EQ(result.section(".text").size(), 1u);
+    EXPECT_EQ(result.messages,
+              "Too many open parentheses at line 3\nToo many close parentheses NOP 1) at line 4\n"
+              "Invalid operator x at line 5\nInvalid number <(x)> at line 5\n"
+              "Code lines inside a non .code section at line 7\n");
+}
+
 std::string relocations(const ObjectFile &object) {
     std::string text;
     for (const Relocation &relocation : object.relocations) {

@@ -94,7 +94,7 @@ TEST(Preprocessor, Symbols) {
         {".set n 1\nn n n n n n n n n n n n n n n n n n n n", "2:1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1\n"},
         {".set X (1", "", "Too many open parentheses at line 1\n"},
         {".", "", "Invalid preprocessor directive at line 1\n"},
-        {".global b, a\n.local a\nx", "1:.global b\n2:.local a\n3:x\n"},
+        {".global b, a,\n.local a\nx", "1:.global b\n2:.local a\n3:x\n"},
         {".global .Ltmp", "",
          "Confusing symbol declaration .Ltmp as both global and auto-hidden at line 1\n"},
         {".set WIDTH 16\n.print WIDTH\n.print OTHER\n.print \"WIDTH\"",
@@ -195,11 +195,12 @@ TEST(Preprocessor, RunawaySources) {
         EXPECT_EQ(result.lines, test.lines) << test.source;
         EXPECT_EQ(result.messages, test.messages) << test.source;
     }
-    std::string doubling = ".set a0 x,x\n";
-    for (int step = 1; step < 40; ++step)
-        doubling += ".set a" + std::to_string(step) + " a" + std::to_string(step - 1) + ",a" +
-                    std::to_string(step - 1) + "\n";
-    EXPECT_GT(preprocess(doubling).errors, 0);
+    std::string doubling = ".set a0 " + std::string(1 << 20, 'x') + "\n";
+    for (char step = '1'; step <= '9'; ++step)
+        doubling.append(
+            {'.', 's', 'e', 't', ' ', 'a', step, ' ', 'a', char(step - 1), ',', 'a', char(step - 1), '\n'});
+    EXPECT_EQ(preprocess(doubling).messages,
+              "Repeats, macros and symbols make more than 256 MiB of source at line 9\n");
 }
 
 TEST(Preprocessor, Includes) {
