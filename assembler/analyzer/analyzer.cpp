@@ -28,14 +28,13 @@ bool hasAccumulatorDelay(const ChipVersion &chip) {
 
 } // namespace
 
-Analyzer::Analyzer(Log::LogContext &log, const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
-    : log_(log), chip_(chip), table_(chip, forceLoadDelay), registry_(chip),
-      resolver_(chip, table_, registry_), cycles_(registry_, reachOf(forceLoadDelay)),
-      reports_(chip, table_, registry_) {}
+Analyzer::Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
+    : chip_(chip), table_(chip, forceLoadDelay), registry_(chip), resolver_(chip, table_, registry_),
+      cycles_(registry_, reachOf(forceLoadDelay)), reports_(chip, table_, registry_) {}
 
-void Analyzer::run() const {
+void Analyzer::run(Log::LogContext &log) const {
     if (!isOff_)
-        reports_.write(log_);
+        reports_.write(log);
 }
 
 // A NOP needs its unit in its own cycle only, where it is alone.

@@ -34,7 +34,7 @@ struct AnalyzedBundle {
 class Analyzer {
 public:
     // The chip must outlive the analyzer.
-    Analyzer(Log::LogContext &log, const ChipVersion &chip, std::optional<int32_t> forceLoadDelay = {});
+    explicit Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay = {});
 
     const AnalyzerTable &table() const { return table_; }
 
@@ -42,14 +42,13 @@ public:
     void addNops(int64_t cycles);
 
     // Reports what was found; for files without errors.
-    void run() const;
+    void run(Log::LogContext &log) const;
 
 private:
     void runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots);
     void addInstruction(const AnalyzedInstruction &instruction, const InstructionRecord &record);
     void startCycle(int64_t cycle);
 
-    Log::LogContext &log_;
     const ChipVersion &chip_;
     AnalyzerTable table_;
     ResourceRegistry registry_;

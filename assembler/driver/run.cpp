@@ -1,5 +1,6 @@
 #include "assembler/driver/run.h"
 
+#include "assembler/analyzer/analyzer.h"
 #include "assembler/chips/platform.h"
 #include "assembler/code/kalmira2_assembler.h"
 #include "assembler/driver/command_line.h"
@@ -12,6 +13,7 @@
 #include "assembler/source/source_reader.h"
 #include "assembler/text/paths.h"
 
+#include <optional>
 #include <string>
 
 namespace {
@@ -27,7 +29,10 @@ std::string assembleSource(Log::LogContext &log, SourceReader &reader, std::stri
 
     Preprocessor preprocessor(log, reader, platform, object, options);
     preprocessor.addDefinitions(options.definitions);
-    Kalmira2Assembler assembler(log, platform, object, section, nullptr, options);
+    std::optional<Analyzer> analyzer;
+    if (!options.noAnalyzer)
+        analyzer.emplace(*options.chipVersion, options.forceLoadDelay);
+    Kalmira2Assembler assembler(log, platform, object, section, analyzer ? &*analyzer : nullptr, options);
     Parser parser(log, reader, assembler, platform, preprocessor.symbols(), object, section, options);
     parser.reset();
     preprocessor.run();
@@ -39,11 +44,21 @@ std::string assembleSource(Log::LogContext &log, SourceReader &reader, std::stri
         return writeElfObject(log, object, name, platform, options);
     }
 
+    Log::LogContext analyzerLog = log;
+    analyzerLog.resetCounts();
+    if (analyzer && log.errorCount() == 0)
+        analyzer->run(analyzerLog);
     if (options.werrorAsm) {
         if (log.warningCount() != 0)
             log.report(Log::INFO_ASSEMBLY_TREAT_WARNINGS_AS_ERRORS());
         log.setCounts(log.errorCount() + log.warningCount(), 0);
     }
+    if (options.werrorAnalyzer) {
+        if (analyzerLog.warningCount() != 0)
+            log.report(Log::INFO_ANALYSER_TREAT_WARNINGS_AS_ERRORS());
+        analyzerLog.setCounts(analyzerLog.errorCount() + analyzerLog.warningCount(), 0);
+    }
+    log.addCounts(analyzerLog);
     assembler.finish();
     return writeElfObject(log, object, name, platform, options);
 }
