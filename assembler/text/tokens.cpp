@@ -121,11 +121,6 @@ bool isDotLabelName(std::string_view text) {
     return text.size() > 2 && text[0] == '.' && (text[1] == 'L' || text[1] == 'I');
 }
 
-bool isTokenDelimiter(char character) {
-    constexpr std::string_view delimiters(" ,()+-*/%<>=!~&|;}{[]\\\0", 23);
-    return delimiters.find(character) != std::string_view::npos;
-}
-
 bool isDirective(std::string_view text) {
     return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
 }
@@ -134,18 +129,14 @@ std::optional<RegisterName> parseRegisterName(std::string_view text, const AsmPl
     const char file = text.empty() ? '\0' : toUpper(text[0]);
     if (file != 'I' && file != 'V')
         return std::nullopt;
-    size_t point = text.size() > 1 && text[1] == '+' ? 2 : 1;
-    const size_t firstDigit = point;
-    uint32_t number = 0;
-    for (; point < text.size() && text[point] >= '0' && text[point] <= '9'; ++point)
-        number = std::min(10 * number + static_cast<uint32_t>(text[point] - '0'), 999u);
-    if (point == firstDigit || number > static_cast<uint32_t>(platform.maxRegisterNumber))
+    const size_t point = std::min(text.find('.'), text.size());
+    int32_t number = 0;
+    if (!parseDecimalInt32(text.substr(1, point - 1), number) || number < 0 ||
+        number > platform.maxRegisterNumber)
         return std::nullopt;
-    RegisterName name{file, number, std::nullopt};
+    RegisterName name{file, static_cast<uint32_t>(number), std::nullopt};
     if (point == text.size())
         return name;
-    if (text[point] != '.')
-        return std::nullopt;
 
     name.part = text.substr(point + 1);
     int32_t element = 0;
@@ -179,6 +170,26 @@ int classifySymbolExpression(std::string_view text) {
     if (symbols == 2)
         return 2;
     return symbols == 1 && hasNumber ? 1 : 0;
+}
+
+bool isSpace(char character) {
+    return character == ' ' || (character >= '\t' && character <= '\r');
+}
+
+std::string_view trimLeft(std::string_view text) {
+    while (!text.empty() && isSpace(text.front()))
+        text.remove_prefix(1);
+    return text;
+}
+
+std::string_view trimRight(std::string_view text) {
+    while (!text.empty() && isSpace(text.back()))
+        text.remove_suffix(1);
+    return text;
+}
+
+std::string_view trim(std::string_view text) {
+    return trimLeft(trimRight(text));
 }
 
 bool equalsIgnoreCase(std::string_view left, std::string_view right) {

@@ -2,6 +2,8 @@
 // an ordinary character. Everything here works on views of the caller's text, which must outlive them.
 #pragma once
 
+#include "assembler/text/character_set.h"
+
 #include <cstddef>
 #include <optional>
 #include <string_view>
@@ -14,7 +16,7 @@ struct TokenDelimiters {
     static constexpr int QuotedTokens = 0;
     static constexpr int PlainQuotes = 1;
 
-    std::string_view characters; // if empty, only the text's end ends a token
+    CharacterSet characters; // if empty, only the text's end ends a token
     int mode = QuotedTokens;
 
     bool operator==(const TokenDelimiters &) const = default;
@@ -46,9 +48,7 @@ private:
     bool nextQuoted(const char *from);
     void nextPlain(const char *from);
     void finishToken(const char *begin, const char *end, const char *behind);
-    bool isDelimiter(char character) const {
-        return delimiters_.characters.find(character) != std::string_view::npos;
-    }
+    bool isDelimiter(char character) const { return delimiters_.characters.contains(character); }
 
     const char *text_;
     const char *textEnd_;
@@ -84,7 +84,10 @@ std::string_view unquote(std::string_view text);
 
 bool isLocalLabelName(std::string_view text); // ".L" and more
 bool isDotLabelName(std::string_view text);   // the same, or ".I" and more
-bool isTokenDelimiter(char character);
+inline bool isTokenDelimiter(char character) {
+    constexpr CharacterSet delimiters(" ,()+-*/%<>=!~&|;}{[]\\");
+    return character == '\0' || delimiters.contains(character);
+}
 inline bool isLabelDefinition(std::string_view text) {
     return text.ends_with(':') && text.find_first_of(" ,") == std::string_view::npos;
 }
@@ -105,22 +108,10 @@ bool isRegisterName(std::string_view &registerText, std::string_view text, const
 int classifySymbolExpression(std::string_view text);
 
 // White space here is blank, tab, line feed, vertical tab, form feed and carriage return.
-constexpr bool isSpace(char character) {
-    return character == ' ' || (character >= '\t' && character <= '\r');
-}
-inline std::string_view trimLeft(std::string_view text) {
-    while (!text.empty() && isSpace(text.front()))
-        text.remove_prefix(1);
-    return text;
-}
-inline std::string_view trimRight(std::string_view text) {
-    while (!text.empty() && isSpace(text.back()))
-        text.remove_suffix(1);
-    return text;
-}
-inline std::string_view trim(std::string_view text) {
-    return trimLeft(trimRight(text));
-}
+bool isSpace(char character);
+std::string_view trim(std::string_view text);
+std::string_view trimLeft(std::string_view text);
+std::string_view trimRight(std::string_view text);
 
 // Letters are those of ASCII; the host's locale has no say.
 constexpr char toUpper(char character) {
