@@ -287,7 +287,7 @@ bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const Sourc
         log.report(Log::ERR_ALREADY_DEFINED_SYMBOL(location, what));
     else if (writer.labels.contains(name))
         log.report(Log::ERR_ALREADY_DEFINED_LABEL(location, what));
-    else if (tables::hasMnemonic(platform.forms, name))
+    else if (operations.isMnemonic(name))
         log.report(Log::ERR_CANNOT_BE_KEYWORD(location, what));
     else
         return true;

@@ -82,6 +82,10 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
 
 } // namespace
 
+bool OperationTable::isMnemonic(std::string_view name) const {
+    return unitOf(name) != FunctionalUnitCount && tables::hasMnemonic(platform_.forms, name);
+}
+
 // Takes the unit's last letter, what follows it, and the end: there mnemonics differ most.
 size_t OperationTable::slotOf(std::string_view mnemonic) {
     uint32_t start = 0;

@@ -26,6 +26,8 @@ public:
             recent = look(mnemonic);
         return recent.operation;
     }
+    // Whether the chip has an instruction of exactly that name.
+    bool isMnemonic(std::string_view name) const;
 
 private:
     // A mnemonic as some line had it.
