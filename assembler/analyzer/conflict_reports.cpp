@@ -91,7 +91,7 @@ void ConflictReports::reportEarlierFormat(Log::LogContext &log, const Current &c
             continue;
         bool areRegisters = true;
         for (const Operand &operand : current.operands) {
-            std::string upper(operand.text);
+            std::string upper(operand.text());
             std::ranges::transform(upper, upper.begin(), toUpper);
             if (registry_.groupOf(registry_.resourceId(upper)))
                 continue;

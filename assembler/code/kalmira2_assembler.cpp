@@ -204,8 +204,8 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     const std::string_view text = instruction.text();
     if (listing)
         log.report(Log::INFO_OTHER(object.location(), listedPipe, text));
-    const auto end = std::ranges::find(text, ' ');
-    const std::string_view mnemonic(text.begin(), end);
+    const size_t end = std::min(text.find(' '), text.size());
+    const std::string_view mnemonic = text.substr(0, end);
     const Operation *operation = operations.find(mnemonic);
     if (!operation) {
         log.report(Log::ERR_INVALID_OPERATION(instruction.location(), mnemonic));
@@ -213,8 +213,10 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     }
     if (operation->isUnsupported || operation->lacksTiming)
         warnOf(*operation, instruction.location());
-    const auto operands = std::find_if(end, text.end(), [](char character) { return character != ' '; });
-    pending.instructions.emplace_back(*operation, instruction, std::string_view(operands, text.end()));
+    size_t operands = end;
+    while (operands < text.size() && text[operands] == ' ')
+        ++operands;
+    pending.instructions.emplace_back(*operation, instruction, text.substr(operands));
     pending.classFlags |= operation->classFlags;
     if (operation->classFlags & BundleRepeat)
         pending.repeats = repeatCount(pending.instructions.back());
