@@ -22,26 +22,35 @@ constexpr uint32_t maximumNopRun = 16;
 constexpr uint32_t defaultAlignment = 16; // in bytes: what a branch fetches in a cycle
 constexpr int32_t defaultRepeats = 15;
 
-// The instructions that run in one cycle, as long as lines are added to them.
-struct PendingBundle {
-    std::vector<ParsedInstruction> instructions;
-    uint64_t classFlags = 0; // of all of them
-    int32_t repeats = 1;     // how many times the bundle runs
-    bool endsOnBoundary = false;
-
-    void clear() {
-        instructions.clear();
-        classFlags = 0;
-        repeats = 1;
-        endsOnBoundary = false;
-    }
-};
-
 int32_t repeatCount(const ParsedInstruction &instruction) {
     int32_t count = 1;
     parseInt32(instruction.operandText, count);
     return count == 0 ? defaultRepeats : std::max(count, 1);
 }
+
+// The instructions that run in one cycle, as long as lines are added to them.
+struct PendingBundle {
+    void add(const Operation &operation, const SourceLine &source, std::string_view operandText) {
+        instructions.emplace_back(operation, source, operandText);
+        classFlags |= operation.classFlags;
+        latency = std::max(latency, operation.latency);
+        if (operation.classFlags & BundleRepeat)
+            repeats = repeatCount(instructions.back());
+    }
+    void clear() {
+        instructions.clear();
+        classFlags = 0;
+        latency = 0;
+        repeats = 1;
+        endsOnBoundary = false;
+    }
+
+    std::vector<ParsedInstruction> instructions;
+    uint64_t classFlags = 0; // of all of them
+    uint32_t latency = 0;    // of the slowest
+    int32_t repeats = 1;     // how many times the bundle runs
+    bool endsOnBoundary = false;
+};
 
 } // namespace
 
@@ -216,10 +225,7 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     size_t operands = end;
     while (operands < text.size() && text[operands] == ' ')
         ++operands;
-    pending.instructions.emplace_back(*operation, instruction, text.substr(operands));
-    pending.classFlags |= operation->classFlags;
-    if (operation->classFlags & BundleRepeat)
-        pending.repeats = repeatCount(pending.instructions.back());
+    pending.add(*operation, instruction, text.substr(operands));
     return true;
 }
 
@@ -372,16 +378,9 @@ void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
 }
 
 void Kalmira2Assembler::State::updateLatencyCounters() {
-    uint32_t latency = 0;
-    for (const ParsedInstruction &instruction : pending.instructions) {
-        const Operation &operation = *instruction.operation;
-        const bool isControl = operation.classFlags & BranchUnitControl;
-        latency =
-            std::max(latency, isControl ? static_cast<uint32_t>(platform.delaySlots) : operation.latency);
-    }
     const bool isBranch = pending.classFlags & BranchWithDelaySlots;
     const int32_t repeats = pending.classFlags & RepeatsUncounted ? 0 : pending.repeats - 1;
-    if (uint32_t late = counters.countLatency(latency, isBranch, static_cast<uint32_t>(repeats)))
+    if (uint32_t late = counters.countLatency(pending.latency, isBranch, static_cast<uint32_t>(repeats)))
         log.report(Log::WARN_SIDE_EFFECTS_AFTER_DELAYSLOTS(pending.instructions.front().location(), late));
 }
 
