@@ -16,9 +16,19 @@ void Parser::reset() {
 }
 
 void Parser::run() {
+    // The analyzer comes back to the lines at the end. Without it only a bundle that is still open needs
+    // them.
+    constexpr uint32_t linesBetweenReleases = 4096;
     LineList &lines = reader_.lines;
-    while (!lines.empty())
-        parseLine(lines.takeFront());
+    for (uint32_t count = 1; !lines.empty(); ++count) {
+        SourceLine line = lines.takeFront();
+        parseLine(line);
+        if (options_.noAnalyzer && count >= linesBetweenReleases &&
+            !Kalmira2Assembler::isPipeSeparator(line.text())) {
+            reader_.releaseBefore(line);
+            count = 0;
+        }
+    }
     commitLineRow();
     assembler_.reportUnusedAliases();
     if (isFrameOpen_) {

@@ -65,7 +65,7 @@ void Preprocessor::defineSymbol(const SourceLine &line) {
     }
     if (checkSymbolText("Symbol name", name, line, true) &&
         checkSymbolText("Symbol value", *value, line, false))
-        definitions_.add(name, texts().addLine(*value));
+        definitions_.add(texts().addLine(name), texts().addLine(*value));
 }
 
 void Preprocessor::unsetSymbol(const SourceLine &line) {

@@ -70,11 +70,12 @@ bool SourceReader::readLines(std::streambuf &stream, LineRun run, LineList &into
 }
 
 bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run, LineList &into) {
-    char *begin = texts.reserve(text.size() + LineScanner::OutputSlack);
+    TextStore &store = run.nesting.includes == 0 ? mainText_ : texts;
+    char *begin = store.reserve(text.size() + LineScanner::OutputSlack);
     char *end = begin;
     run.line = scanner.lineCount() + 1;
     scanner.scan(text, end);
-    texts.keep(end - begin);
+    store.keep(end - begin);
     run.text = begin;
     run.end = end;
     into.append(run, scanner.lineCount() + 1);

@@ -25,6 +25,10 @@ public:
     // The lines of another file, up to the first error if there is one.
     LineList readIncluded(std::string_view name, Nesting nesting);
 
+    // Frees the text of the main source's lines long before this one, which has been taken from the list.
+    // Texts made by others stay.
+    void releaseBefore(const SourceLine &line) { mainText_.releaseBefore(line.text()); }
+
     LineList lines;
     TextStore texts;
     StringPool names;
@@ -38,4 +42,5 @@ private:
     bool finish(const LineScanner &scanner, LineRun run, const LineList &read);
 
     Log::LogContext &log_;
+    TextStore mainText_;
 };

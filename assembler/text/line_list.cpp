@@ -9,8 +9,8 @@ char *TextStore::reserve(size_t bytes) {
         room_ = std::max(bytes, nextBlock_);
         nextBlock_ = std::min(2 * nextBlock_, LargestBlock);
         // Left as it is: pages that no text reaches cost nothing.
-        blocks_.push_back(std::make_unique_for_overwrite<char[]>(room_));
-        free_ = blocks_.back().get();
+        blocks_.push_back({std::make_unique_for_overwrite<char[]>(room_), room_});
+        free_ = blocks_.back().memory.get();
     }
     return free_;
 }
@@ -27,6 +27,15 @@ std::string_view TextStore::addLine(std::string_view text) {
     std::copy(text.begin(), text.end(), copy);
     copy[text.size()] = '\n';
     return keep(text.size() + 1).substr(0, text.size());
+}
+
+void TextStore::releaseBefore(std::string_view text) {
+    if (blocks_.size() < 2 || blocks_.front().holds(text.data()))
+        return;
+    auto isHere = [text](const Block &block) { return block.holds(text.data()); };
+    auto block = std::find_if(blocks_.begin(), blocks_.end(), isHere);
+    if (block != blocks_.end())
+        blocks_.erase(blocks_.begin(), block);
 }
 
 SourceLine LineRun::first() const {

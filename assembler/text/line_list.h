@@ -6,10 +6,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <iterator>
 #include <memory>
 #include <string_view>
-#include <vector>
 
 // Memory for text that lives as long as its source: it grows at the end and never moves.
 class TextStore {
@@ -20,9 +20,21 @@ public:
     std::string_view keep(size_t bytes);
     // Keeps a copy of a line's text, with the line feed that a LineList expects behind it.
     std::string_view addLine(std::string_view text);
+    // Frees what was kept long before this text. Nothing happens if it isn't from here.
+    void releaseBefore(std::string_view text);
 
 private:
-    std::vector<std::unique_ptr<char[]>> blocks_;
+    struct Block {
+        std::unique_ptr<char[]> memory;
+        size_t size;
+
+        bool holds(const char *position) const {
+            return std::less_equal<>()(memory.get(), position) &&
+                   std::less<>()(position, memory.get() + size);
+        }
+    };
+
+    std::deque<Block> blocks_;
     char *free_ = nullptr;
     size_t room_ = 0;
     size_t nextBlock_ = 4096;
