@@ -129,6 +129,8 @@ TEST(Code, WrongOperandsAreToldByTheFormThatMattersMost) {
         {"6540xx", "LSU0.SWZV8 [7654321]",
          warning(43, "LSU0.SWZV8 has no effect in pipe. There is no VAU operation with VRF input") +
              error("Invalid ISWZ8 parameter(correct format: [XXXXXXXX], X = [0|1|2|3]): [7654321]")},
+        {"6540xx", "LSU0.LDA.16 I3.10, WINDOW_B, 4",
+         error("Invalid register name: I3.10(expected format: I<regNo>.<subregNo>)")},
         {"8120xx", "VAU.ACCP.U32 V0, V_ACC2", error("Invalid input parameter V_ACC2")},
         {"kt7310", "BRU.SWP I3, I4", error("Incorrect number of parameters(expected 1)")},
         // The word has room for the element, the unit's slot in the bundle hasn't.
@@ -184,6 +186,10 @@ TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
         // The window of a label: what is written behind the first bundle.
         {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5", "87 8B 20 00 40 40 "},
         {"6540xx", "BRU.RPL I1, I2", "87 8B 00 00 "},
+        // The delay slots of the one branch don't keep the other from its label.
+        {"6540xx", "BRU.JMP I1\nBRU.RPL I1, I2, x\nx:\nNOP 1\nNOP 5",
+         "47 09 06 87 8B 10 00 00 40 " +
+             warning(40, "There are side effects after delay slots, remaining latency cycles: 6", 2)},
         {"6540xx", "BRU.RPL I1, I2, x", "87 8B 00 00 orvaAsm: ERROR: Local symbol x not defined\n"},
     });
     AsmOptions options;
@@ -218,7 +224,11 @@ TEST(Code, NopsAreCompressedAsFarAsTheRunAllowsIt) {
     });
     AsmOptions options;
     options.noFinalSlotCompression = true;
-    check({{"6540xx", "BRU.BRA 5\nBRU.INC\nNOP 10", "C7 05 00 03 07 30 07 40 "}}, options);
+    check({{"6540xx", "BRU.BRA 5\nBRU.INC\nNOP 10", "C7 05 00 03 07 30 07 40 "},
+           // All sixteen cycles count for what NOP SYNC waits for.
+           {"6540xx", "BRU.JMP I3\nNOP 16\nNOP SYNC", "47 19 02 40 07 90 "},
+           {"6540xx", "BRU.JMP I3\nNOP 4\nNOP SYNC", "47 19 03 30 00 07 "}},
+          options);
     options = {};
     options.noCompressedNOPs = true;
     check({{"6540xx", "NOP 3\nBRU.BRA 5\nNOP 3", "20 C7 05 00 00 07 07 07 "}}, options);
