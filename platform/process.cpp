@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include <cpuid.h>
 #include <csignal>
 #include <fstream>
 #include <mutex>
@@ -12,7 +13,15 @@ std::string programName() {
     return std::filesystem::read_symlink("/proc/self/exe", ignored).filename().string();
 }
 
-uint32_t processId() { return static_cast<uint32_t>(getpid()); }
+uint32_t processId() {
+    return static_cast<uint32_t>(getpid());
+}
+
+std::array<uint32_t, 4> processorLeaf(uint32_t leaf) {
+    std::array<uint32_t, 4> words{};
+    __get_cpuid_count(leaf, 0, &words[0], &words[1], &words[2], &words[3]);
+    return words;
+}
 
 std::filesystem::path temporaryFolder() {
     std::error_code failed;
@@ -20,7 +29,9 @@ std::filesystem::path temporaryFolder() {
     return failed ? std::filesystem::path("/tmp") : folder;
 }
 
-bool hasColours(std::FILE* stream) { return isatty(fileno(stream)) == 1; }
+bool hasColours(std::FILE *stream) {
+    return isatty(fileno(stream)) == 1;
+}
 
 bool isDebuggerAttached() {
     std::ifstream status("/proc/self/status");
@@ -31,7 +42,9 @@ bool isDebuggerAttached() {
     return false;
 }
 
-void breakIntoDebugger() { std::raise(SIGTRAP); }
+void breakIntoDebugger() {
+    std::raise(SIGTRAP);
+}
 
 namespace {
 std::mutex sinkLock;

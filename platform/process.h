@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <cstdio>
 #include <filesystem>
@@ -12,10 +13,13 @@ namespace platform {
 // The running program's file name, without its folder.
 std::string programName();
 uint32_t processId();
+// What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros if it has
+// none.
+std::array<uint32_t, 4> processorLeaf(uint32_t leaf);
 std::filesystem::path temporaryFolder();
 
 // Whether text written to the stream may hold colour sequences.
-bool hasColours(std::FILE* stream);
+bool hasColours(std::FILE *stream);
 
 bool isDebuggerAttached();
 // Stops in the debugger. Call it only if one is attached.
