@@ -13,9 +13,7 @@ std::string programName() {
     return std::filesystem::read_symlink("/proc/self/exe", ignored).filename().string();
 }
 
-uint32_t processId() {
-    return static_cast<uint32_t>(getpid());
-}
+uint32_t processId() { return static_cast<uint32_t>(getpid()); }
 
 std::array<uint32_t, 4> processorLeaf(uint32_t leaf) {
     std::array<uint32_t, 4> words{};
@@ -29,9 +27,7 @@ std::filesystem::path temporaryFolder() {
     return failed ? std::filesystem::path("/tmp") : folder;
 }
 
-bool hasColours(std::FILE *stream) {
-    return isatty(fileno(stream)) == 1;
-}
+bool hasColours(std::FILE* stream) { return isatty(fileno(stream)) == 1; }
 
 bool isDebuggerAttached() {
     std::ifstream status("/proc/self/status");
@@ -42,9 +38,7 @@ bool isDebuggerAttached() {
     return false;
 }
 
-void breakIntoDebugger() {
-    std::raise(SIGTRAP);
-}
+void breakIntoDebugger() { std::raise(SIGTRAP); }
 
 namespace {
 std::mutex sinkLock;

@@ -13,13 +13,12 @@ namespace platform {
 // The running program's file name, without its folder.
 std::string programName();
 uint32_t processId();
-// What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros if it has
-// none.
+// What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros without it.
 std::array<uint32_t, 4> processorLeaf(uint32_t leaf);
 std::filesystem::path temporaryFolder();
 
 // Whether text written to the stream may hold colour sequences.
-bool hasColours(std::FILE *stream);
+bool hasColours(std::FILE* stream);
 
 bool isDebuggerAttached();
 // Stops in the debugger. Call it only if one is attached.
