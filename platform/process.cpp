@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include <cpuid.h>
 #include <csignal>
 #include <fstream>
 #include <mutex>
@@ -13,6 +14,12 @@ std::string programName() {
 }
 
 uint32_t processId() { return static_cast<uint32_t>(getpid()); }
+
+std::array<uint32_t, 4> processorLeaf(uint32_t leaf) {
+    std::array<uint32_t, 4> words{};
+    __get_cpuid_count(leaf, 0, &words[0], &words[1], &words[2], &words[3]);
+    return words;
+}
 
 std::filesystem::path temporaryFolder() {
     std::error_code failed;

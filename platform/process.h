@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <cstdio>
 #include <filesystem>
@@ -12,6 +13,8 @@ namespace platform {
 // The running program's file name, without its folder.
 std::string programName();
 uint32_t processId();
+// What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros without it.
+std::array<uint32_t, 4> processorLeaf(uint32_t leaf);
 std::filesystem::path temporaryFolder();
 
 // Whether text written to the stream may hold colour sequences.
