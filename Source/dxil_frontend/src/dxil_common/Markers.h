@@ -54,6 +54,11 @@ bool IsContinuation(const llvm::Function &function, const llvm::Function &entry)
 uint32_t GetMetadataInt(const llvm::Function &function, llvm::StringRef name);
 // The number in the module's named metadata; 0 without it.
 uint32_t GetNamedMetadataInt(const llvm::Module &module, llvm::StringRef name);
+// The vector widths that a warp can have.
+inline bool IsSupportedSimdWidth(uint32_t width) {
+    return width == 1 || width == 2 || width == 4 || width == 8 || width == 16;
+}
+
 void SetNamedMetadataInt(llvm::Module &module, llvm::StringRef name, uint32_t value);
 
 } // namespace PlexJit
