@@ -43,6 +43,9 @@ void breakIntoDebugger() { std::raise(SIGTRAP); }
 namespace {
 std::mutex sinkLock;
 std::function<void(std::string_view)> debuggerSink;
+
+std::mutex dialogLock;
+std::function<DialogAnswer(const std::string&, const std::string&)> dialogHandler;
 } // namespace
 
 void writeToDebugger(std::string_view text) {
@@ -54,6 +57,16 @@ void writeToDebugger(std::string_view text) {
 void setDebuggerSink(std::function<void(std::string_view)> sink) {
     std::lock_guard guard(sinkLock);
     debuggerSink = std::move(sink);
+}
+
+DialogAnswer showDialog(const std::string& caption, const std::string& text) {
+    std::lock_guard guard(dialogLock);
+    return dialogHandler ? dialogHandler(caption, text) : DialogAnswer::none;
+}
+
+void setDialogHandler(std::function<DialogAnswer(const std::string&, const std::string&)> handler) {
+    std::lock_guard guard(dialogLock);
+    dialogHandler = std::move(handler);
 }
 
 } // namespace platform

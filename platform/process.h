@@ -29,4 +29,9 @@ void writeToDebugger(std::string_view text);
 // Receives everything written to the debugger from now on; an empty function ends that.
 void setDebuggerSink(std::function<void(std::string_view)> sink);
 
+enum class DialogAnswer { none, cancel, tryAgain, proceed };
+// Asks the user and waits for the answer. Where the system has no dialogs only the handler can answer.
+DialogAnswer showDialog(const std::string& caption, const std::string& text);
+void setDialogHandler(std::function<DialogAnswer(const std::string& caption, const std::string& text)> handler);
+
 } // namespace platform

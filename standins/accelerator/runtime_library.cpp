@@ -23,6 +23,13 @@ Address fill(Address to, int value, uint32_t size) {
     return to;
 }
 
+// The compiler joins a sine and a cosine of the same angle.
+template <typename Real>
+void sineAndCosine(Real angle, Address sine, Address cosine) {
+    *pointerTo<Real>(sine) = std::sin(angle);
+    *pointerTo<Real>(cosine) = std::cos(angle);
+}
+
 template <typename Function>
 void *asAddress(Function *function) {
     return reinterpret_cast<void *>(function);
@@ -41,11 +48,13 @@ void *findRuntimeFunction(std::string_view name) {
         {"memset", asAddress(fill)},
         {"sinf", asAddress<OfFloat>(std::sin)},
         {"cosf", asAddress<OfFloat>(std::cos)},
+        {"sincosf", asAddress(sineAndCosine<float>)},
         {"exp2f", asAddress<OfFloat>(std::exp2)},
         {"log2f", asAddress<OfFloat>(std::log2)},
         {"fmodf", asAddress<OfFloats>(std::fmod)},
         {"sin", asAddress<OfDouble>(std::sin)},
         {"cos", asAddress<OfDouble>(std::cos)},
+        {"sincos", asAddress(sineAndCosine<double>)},
         {"exp2", asAddress<OfDouble>(std::exp2)},
         {"log2", asAddress<OfDouble>(std::log2)},
         {"fmod", asAddress<OfDoubles>(std::fmod)},

@@ -1,0 +1,143 @@
+#include "Source/Umd/d3d12/DDI/Objects/metacommands/bindings.h"
+
+#include "Source/Umd/d3d12/Compiler/D3D12DmlComposer.h"
+#include "Source/Umd/d3d12/exception.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+
+namespace D3D12 {
+namespace {
+
+bool canBeMapped(const VpuAllocation &allocation) {
+    return allocation.Kind != VPU_ALLOCATION_UNMAPPED && allocation.Kind != VPU_ALLOCATION_DEVICE_ONLY;
+}
+
+// An allocation's CPU address, for as long as the object lives.
+class Mapping {
+public:
+    Mapping(VpuDevice &device, const VpuAllocation &allocation) : base_(allocation.CpuBase) {
+        if (base_ || !canBeMapped(allocation) || !device.callbacks.Lock)
+            return;
+        void *base = nullptr;
+        if (int32_t result = device.callbacks.Lock(device.callbacks.RuntimeDevice, allocation.Handle, &base))
+            throw TORVEN::Exception(result, "Source/Umd/d3d12/DDI/Objects/metacommands/bindings",
+                                    "D3D12::metacommand_bindings::bound_view", __LINE__, "Lock");
+        base_ = reinterpret_cast<uint64_t>(base);
+        device_ = &device;
+        handle_ = allocation.Handle;
+    }
+    Mapping(const Mapping &) = delete;
+    ~Mapping() {
+        if (device_ && device_->callbacks.Unlock)
+            device_->callbacks.Unlock(device_->callbacks.RuntimeDevice, handle_);
+    }
+
+    uint64_t base() const { return base_; } // 0 if it can't be mapped
+
+private:
+    uint64_t base_;
+    VpuDevice *device_ = nullptr; // null if there is nothing to undo
+    uint64_t handle_ = 0;
+};
+
+struct DescriptorPlace {
+    VpuAllocation heap;
+    uint64_t offset;
+};
+
+// Handles are GPU addresses, but a CPU address of a descriptor is understood too.
+std::optional<DescriptorPlace> findDescriptor(const Generation &generation, uint64_t handle) {
+    if (!handle)
+        return std::nullopt;
+    if (auto heap = generation.allocations.findByGpuAddress(handle))
+        return DescriptorPlace{*heap, handle - heap->GpuBase};
+    if (auto heap = generation.allocations.findByCpuAddress(handle))
+        return DescriptorPlace{*heap, handle - heap->CpuBase};
+    return std::nullopt;
+}
+
+// Where the data of the view lies that a handle names. The data stays mapped through the second argument.
+resource_slot boundView(VpuDevice &device, std::optional<Mapping> &data, uint64_t handle) {
+    resource_slot slot{};
+    struct {
+        uint64_t gpuAddress, size;
+    } descriptor;
+    auto place = findDescriptor(device.generation, handle);
+    if (!place || place->heap.Size - place->offset < sizeof descriptor)
+        return slot;
+    Mapping heap(device, place->heap);
+    if (!heap.base())
+        return slot;
+    std::memcpy(&descriptor, reinterpret_cast<const void *>(heap.base() + place->offset), sizeof descriptor);
+    slot.gpuAddress = descriptor.gpuAddress;
+    slot.size = descriptor.size;
+
+    auto memory = device.generation.allocations.findByGpuAddress(slot.gpuAddress);
+    if (!memory || memory->Kind == VPU_ALLOCATION_DEVICE_ONLY)
+        return slot;
+    data.emplace(device, *memory);
+    if (data->base())
+        slot.cpuAddress = data->base() + (slot.gpuAddress - memory->GpuBase);
+    return slot;
+}
+
+uint64_t handleAt(std::span<const std::byte> block, size_t record) {
+    uint64_t handle;
+    std::memcpy(&handle, block.data() + 8 * record, 8);
+    return handle;
+}
+
+void requireSize(std::span<const std::byte> block, size_t size) {
+    if (block.size() < size)
+        throw TORVEN::Exception(TORVEN::E_INVALIDARG, "Source/Umd/d3d12/DDI/Objects/metacommands/bindings",
+                                "D3D12::metacommand_bindings", __LINE__, "E_INVALIDARG");
+}
+
+} // namespace
+
+uint64_t resolve_address(const Generation &generation, uint64_t handle) {
+    auto place = findDescriptor(generation, handle);
+    return place && place->heap.CpuBase && canBeMapped(place->heap) ? place->heap.CpuBase + place->offset : 0;
+}
+
+void execute(metacommand &command, VpuCommandList &list, std::span<const std::byte> block) {
+    const MetacommandKind &kind = command.kind();
+    if (kind.executionBlockSize) {
+        requireSize(block, kind.executionBlockSize);
+        add_metacommand_exec(command, list, block.data());
+        return;
+    }
+    if (kind.executionInputs.empty())
+        return;
+
+    const size_t temporaryRecord = kind.persistentRecord + 1u;
+    requireSize(block, 8 * (temporaryRecord + 1));
+    auto resolve = [&](size_t record) {
+        return resolve_address(command.device.generation, handleAt(block, record));
+    };
+    std::array<uint64_t, 3> inputs, outputs;
+    std::ranges::transform(kind.executionInputs, inputs.begin(), resolve);
+    std::ranges::transform(kind.executionOutputs, outputs.begin(), resolve);
+    const execute_record record{
+        resolve(kind.persistentRecord), resolve(temporaryRecord), inputs.data(),
+        kind.executionInputs.size(),    outputs.data(),           kind.executionOutputs.size()};
+    add_metacommand_exec(command, list, &record);
+}
+
+void initialize(metacommand &command, VpuCommandList &list, std::span<const std::byte> block) {
+    const RecordList &records = command.kind().initializationRecords;
+    if (records.empty())
+        return;
+
+    requireSize(block, 8 * (std::ranges::max(records) + 1u));
+    initialize_record record{};
+    std::array<std::optional<Mapping>, std::size(initialize_record{}.slots)> mappings;
+    for (uint8_t number : records)
+        record.slots[number] = boundView(command.device, mappings[number], handleAt(block, number));
+    add_metacommand_init(command, list, record);
+}
+
+} // namespace D3D12

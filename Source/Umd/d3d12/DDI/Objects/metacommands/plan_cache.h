@@ -1,0 +1,38 @@
+// Plans are expensive to make, so the runtime keeps them for us, under a key that holds everything a plan
+// depends on.
+#pragma once
+
+#include "Source/Umd/d3d12/DDI/Objects/metacommands/metacommand.h"
+
+#include <span>
+
+namespace D3D12 {
+
+// Catalog index, creation structure and the hash of both, without gaps.
+class metacommand_cache_key {
+public:
+    // A creation block that is shorter than the kind's is continued with zeros.
+    metacommand_cache_key(uint32_t catalogIndex, std::span<const std::byte> creation);
+
+    std::span<const std::byte> bytes() const { return {storage_ + IndexAt, size_}; }
+    // The creation structure as the metacommand compiler takes it.
+    std::span<const std::byte> creation() const;
+
+private:
+    static constexpr size_t LargestCreation = 2648;
+    static constexpr size_t IndexAt = 4; // puts the creation structure on a multiple of 8
+
+    alignas(8) std::byte storage_[IndexAt + 4 + LargestCreation + 8];
+    size_t size_;
+};
+
+bool dynamic_caching_enabled(const Generation &generation);
+
+// Fills the metacommand's plan from the cache; 0 if it was there.
+int32_t find_cached_plan(metacommand &command, const metacommand_cache_key &key);
+void store_plan(const metacommand &command, const metacommand_cache_key &key);
+
+// Has the metacommand compiler make the plan.
+void create_metacommand_plan(metacommand &command, std::span<const std::byte> creation);
+
+} // namespace D3D12

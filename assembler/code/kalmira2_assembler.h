@@ -1,0 +1,55 @@
+// Turns code lines into bundles and appends their bytes to the current section. One for each source file.
+#pragma once
+
+#include "assembler/chips/platform.h"
+#include "assembler/driver/options.h"
+#include "assembler/messages/log_context.h"
+#include "assembler/object/object_file.h"
+#include "assembler/text/source_line.h"
+
+#include <memory>
+
+class Analyzer;
+
+// Alignment and kind of the current section, shared by the parser and the assembler.
+struct SectionState {
+    uint32_t alignment = 0; // in bytes
+    uint32_t kind = NoSection;
+};
+
+// What stood between two code lines.
+enum class Interruption { None, Label, Directive };
+
+class Kalmira2Assembler {
+public:
+    // The analyzer is null when the run has none. Everything else outlives the assembler.
+    Kalmira2Assembler(Log::LogContext& log, const AsmPlatform& platform, ObjectFile& object, SectionState& section,
+                      Analyzer* analyzer, const AsmOptions& options);
+    ~Kalmira2Assembler();
+
+    // One code line or label. The lines that follow it tell whether its bundle has to end on a boundary.
+    void assembleCodeLine(const SourceLine& line, const LineList& following, bool listing);
+    // Closes the pending bundle. The parser does this before every directive.
+    void assembleBundle();
+    // Writes a bundle record that is still open.
+    void emitBundle(SourceLocation location);
+    // Closes the current section's code at the end of the file.
+    void finish();
+
+    void addAlias(std::string_view target, std::string_view name, const SourceLine& line);
+    void reportUnusedAliases();
+
+    void setInterruption(Interruption what);
+    // A change of section, or a block directive: the next bundle ends a running count of a branch's delay slots.
+    void cancelBranchSize();
+    // Whether a ".Lfunc_end" label was defined since this was last asked.
+    bool takeFunctionEnd();
+    // Whether the file has a label of that name.
+    bool hasLabel(std::string_view name) const;
+
+    static bool isPipeSeparator(std::string_view text) { return text.starts_with("||"); }
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};

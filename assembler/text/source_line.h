@@ -1,0 +1,38 @@
+#pragma once
+
+#include "assembler/text/interned_string.h"
+
+#include <cstdint>
+#include <list>
+#include <string_view>
+
+// Where a message points to.
+struct SourceLocation {
+    std::string_view file;
+    uint32_t line = 0;
+};
+
+// One line of source after reading: comments gone, white space normalised. The text is a view into memory that
+// the SourceReader owns.
+class SourceLine {
+public:
+    SourceLine(std::string_view text, uint32_t line, InternedString file)
+        : text_(text.data()), length_(static_cast<uint32_t>(text.size())), line_(line), file_(file) {}
+
+    std::string_view text() const { return {text_, length_}; }
+    uint32_t line() const { return line_; }
+    InternedString file() const { return file_; }
+    SourceLocation location() const { return {file_, line_}; }
+
+    // The same place in the source with another text.
+    SourceLine withText(std::string_view text) const { return {text, line_, file_}; }
+
+private:
+    const char* text_;
+    uint32_t length_;
+    uint32_t line_;
+    InternedString file_;
+};
+
+// The lines not yet parsed. Positions stay valid while other lines come and go.
+using LineList = std::list<SourceLine>;

@@ -1,0 +1,84 @@
+#include "assembler/tables/forms.h"
+#include "assembler/tables/resources.h"
+#include "assembler/tables/timings.h"
+
+#include <gtest/gtest.h>
+
+using namespace tables;
+
+TEST(Forms, EveryPlatformHasItsOwn) {
+    const std::pair<FormTableId, size_t> counts[] = {
+        {FormTableId::Kalmira2, 1496},    {FormTableId::KT7x8x, 2567},   {FormTableId::CV6130xx, 2567},
+        {FormTableId::CV6130xx_nn, 1179}, {FormTableId::CV6470xx, 2628}, {FormTableId::CV6470xx_nn, 1207},
+        {FormTableId::CV8120xx, 2667},    {FormTableId::CV9240xx, 2669},
+    };
+    for (auto [table, count] : counts)
+        EXPECT_EQ(forms(table).size(), count) << int(table);
+}
+
+TEST(Forms, OfOneMnemonicAreInTheOrderOfTrying) {
+    std::span<const InstructionForm> found = findForms(FormTableId::CV8120xx, "BRU.SWP");
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0].width(), 24);
+    EXPECT_EQ(found[1].width(), 28);
+    EXPECT_EQ(found[1].field(2).kind, FieldKind::IntegerRead);
+    EXPECT_EQ(found[1].field(2).value, 1u);
+    EXPECT_FALSE(hasMnemonic(FormTableId::CV8120xx, "BRU.SW"));
+    EXPECT_FALSE(hasMnemonic(FormTableId::CV8120xx, "ZZZ"));
+}
+
+TEST(Timings, AreFoundFromTheShortestFormat) {
+    std::span<const AnalyzerEntry> found = findAnalyzerEntries(TimingTableId::CV6470xx, "BRU.SWP");
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0].format(), "i");
+    EXPECT_EQ(found[1].format(), "ii");
+    EXPECT_EQ(found[1].flags(), 0x20u);
+    ResourceUse port = found[1].use(4);
+    EXPECT_EQ(ResourceNameTable(ResourceFamily::Third)[port.first].name, "IRFwp2");
+    EXPECT_EQ(port.fromCycle, 5);
+    EXPECT_TRUE(findAnalyzerEntries(TimingTableId::CV6470xx, "BRU.SW").empty());
+}
+
+TEST(Resources, KeepTheirIds) {
+    const struct {
+        ResourceFamily family;
+        const char *name;
+        int id;
+    } landmarks[] = {
+        {ResourceFamily::First, "V31.3", 167},       {ResourceFamily::First, "CCCMU15", 241},
+        {ResourceFamily::First, "ISR_STAT", 250},    {ResourceFamily::First, "B_RFB.BASE", 251},
+        {ResourceFamily::Second, "V31.15", 551},     {ResourceFamily::Second, "V_ACC03", 610},
+        {ResourceFamily::Second, "P_GPR", 654},      {ResourceFamily::Third, "S_ACC1", 639},
+        {ResourceFamily::Third, "P_GPR", 653},       {ResourceFamily::Fourth, "S_CCR_CC3", 2188},
+        {ResourceFamily::Fourth, "V_STS_CI0", 2270}, {ResourceFamily::Fourth, "V_ACC1_15", 2311},
+        {ResourceFamily::Fourth, "B_RFB", 2312},
+    };
+    for (const auto &landmark : landmarks)
+        EXPECT_EQ(ResourceNameTable(landmark.family).find(landmark.name), landmark.id) << landmark.name;
+}
+
+TEST(Resources, StandBehindTheSpecialRegisters) {
+    const struct {
+        ResourceFamily family;
+        int position;
+        const char *name;
+        int firstId;
+        int lastId;
+    } ranges[] = {
+        {ResourceFamily::First, 19, "C_CMU1", 234, 241},
+        {ResourceFamily::First, 31, "ISR_STAT", 250, 250},
+        {ResourceFamily::Second, 5, "B_RFB", 605, 606},
+        {ResourceFamily::Second, 14, "--", 0, 0},
+        {ResourceFamily::Third, 23, "C_STATE", 640, 645},
+        {ResourceFamily::Third, 31, "P_GPR", 653, 653},
+        {ResourceFamily::Fourth, 13, "B_CFG", 2160, 2161},
+        {ResourceFamily::Fourth, 61, "V_ACC1_15", 2311, 2311},
+    };
+    for (const auto &expected : ranges) {
+        TrfResourceRange range = TrfResourceMap(expected.family)[expected.position];
+        EXPECT_EQ(range.name, expected.name);
+        EXPECT_EQ(range.firstId, expected.firstId) << expected.name;
+        EXPECT_EQ(range.lastId, expected.lastId) << expected.name;
+    }
+    EXPECT_EQ(TrfResourceMap(ResourceFamily::Fourth).size(), 62);
+}

@@ -1,0 +1,428 @@
+#include "platform/library.h"
+#include "Source/Umd/d3d12/DDI/Objects/metacommands/catalog.h"
+#include "Source/Umd/d3d12/DDI/Objects/metacommands/metacommand.h"
+#include "Source/Umd/d3d12/DDI/Objects/metacommands/parameter_tables.h"
+#include "Source/Umd/d3d12/exception.h"
+#include "standins/metacommands/runtime/runtime.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <string>
+
+using namespace D3D12;
+using standins::Runtime;
+
+namespace {
+
+constexpr int32_t notSupported = TORVEN::E_NOT_SUPPORTED, invalid = TORVEN::E_INVALIDARG;
+
+TEST(Parameters, DescribeTheWholeCreationStructure) {
+    for (uint32_t index = 0; index < metacommandKinds().size(); ++index) {
+        const ParameterTables *tables = parameterTables(index);
+        if (!tables || index == 16)
+            continue;
+        EXPECT_EQ(tables->creationSize, metacommandKinds()[index].creationSize - (index == 19 ? 4 : 0))
+            << index;
+    }
+    EXPECT_EQ(parameterTables(16)->creationSize, 792u);
+}
+
+TEST(Parameters, AreListedForEachStage) {
+    struct {
+        uint32_t index, counts[3];
+    } const expected[] = {{2, {0, 0, 130}},    {4, {96, 4, 5}},  {5, {96, 4, 5}},   {6, {69, 3, 4}},
+                          {7, {127, 5, 6}},    {8, {127, 5, 6}}, {9, {153, 5, 6}},  {10, {136, 5, 6}},
+                          {11, {72, 3, 4}},    {12, {79, 3, 4}}, {13, {78, 3, 4}},  {15, {98, 4, 5}},
+                          {17, {67, 3, 4}},    {18, {67, 3, 4}}, {19, {141, 5, 6}}, {20, {160, 6, 7}},
+                          {22, {331, 11, 12}}, {23, {127, 3, 6}}};
+    for (const auto &row : expected)
+        for (uint32_t stage = 0; stage < 3; ++stage) {
+            uint32_t count = 99;
+            const VpuGuid id = commandId(row.index);
+            EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, stage, &count, nullptr), 0);
+            EXPECT_EQ(count, row.counts[stage]) << row.index << " stage " << stage;
+        }
+}
+
+std::vector<VpuMetaCommandParameter> parameters(uint32_t index, uint32_t stage) {
+    const VpuGuid id = commandId(index);
+    uint32_t count = 0;
+    EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, stage, &count, nullptr), 0);
+    std::vector<VpuMetaCommandParameter> list(count);
+    EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, stage, &count, list.data()), 0);
+    return list;
+}
+
+TEST(Parameters, HaveTheirNamesAndKinds) {
+    struct {
+        uint32_t index, stage, record;
+        const char16_t *name;
+        uint32_t type, flags, state;
+    } const expected[] = {
+        {2, 2, 0, u"NodeID", 1, 1, 0},
+        {2, 2, 129, u"SyncAfterNodeIDs[127]", 1, 1, 0},
+        {4, 0, 3, u"ATensor.Size[0]", 1, 1, 0},
+        {4, 0, 95, u"ExecutionFlags", 1, 1, 0},
+        {6, 0, 63, u"Attributes.ScaleBias.Scale", 0, 1, 0},
+        {6, 2, 1, u"OutputTensorResource", 4, 3, 8},
+        {9, 0, 62, u"BiasTensor.IsNull", 1, 1, 0},
+        {9, 0, 125, u"Attributes.Mode", 1, 1, 0},
+        {19, 0, 32, u"ScaleTensor.DataType", 1, 1, 0},
+        {19, 2, 3, u"OutputTensor", 4, 2, 0},
+        {19, 2, 4, u"PersistentResource", 4, 1, 0},
+        {22, 0, 30, u"InputTensor.ByteOffset", 1, 1, 0},
+        {22, 2, 9, u"OutputTensor", 4, 3, 8},
+        {23, 1, 2, u"TemporaryResource", 4, 1, 0},
+    };
+    for (const auto &row : expected) {
+        const auto list = parameters(row.index, row.stage);
+        ASSERT_LT(row.record, list.size());
+        const VpuMetaCommandParameter &found = list[row.record];
+        EXPECT_EQ(std::u16string_view(found.Name), row.name);
+        EXPECT_EQ(std::tie(found.Type, found.Flags, found.RequiredResourceState),
+                  std::tie(row.type, row.flags, row.state));
+    }
+}
+
+TEST(Parameters, RefuseAWrongStageCountOrCommand) {
+    VpuGuid id = commandId(4);
+    uint32_t count = 6;
+    VpuMetaCommandParameter untouched[6] = {};
+    EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, 2, &count, untouched), invalid);
+    EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, 3, &count, nullptr), invalid);
+    EXPECT_EQ(count, 6u);
+    EXPECT_FALSE(untouched[0].Name);
+    for (uint32_t unlisted : {0, 14, 16, 36, 38}) {
+        id = commandId(unlisted);
+        EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, 0, &count, nullptr), notSupported) << unlisted;
+    }
+}
+
+class Metacommand : public testing::Test {
+protected:
+    ~Metacommand() override {
+        destroy();
+        VpuCloseDevice(device);
+        VpuSetPlanCache(VPU_JRP, nullptr, nullptr, 0);
+        for (uint64_t handle : registered)
+            VpuUnregisterAllocation(VPU_JRP, handle);
+    }
+
+    void open(VpuGeneration generation = VPU_JRP) {
+        const VpuDeviceCallbacks callbacks = runtime.callbacks();
+        ASSERT_EQ(VpuOpenDevice(generation, &callbacks, &device), 0);
+        VpuSetPlanCache(generation, Runtime::findPlan, Runtime::storePlan, 0);
+    }
+
+    int32_t create(uint32_t index, size_t shorter = 0) {
+        destroy();
+        const VpuGuid id = commandId(index);
+        const int32_t result = VpuCreateMetaCommand(device, &id, creation.data(),
+                                                    metacommandKinds()[index].creationSize - shorter, handle);
+        exists = result == 0;
+        return result;
+    }
+
+    void destroy() {
+        if (std::exchange(exists, false))
+            VpuDestroyMetaCommand(handle);
+    }
+
+    const std::vector<std::byte> &plan() { return reinterpret_cast<metacommand *>(handle)->plan; }
+
+    VpuAllocation add(VpuAllocation allocation) {
+        VpuRegisterAllocation(VPU_JRP, &allocation);
+        registered.push_back(allocation.Handle);
+        return allocation;
+    }
+
+    Runtime runtime;
+    VpuDevice *device = nullptr;
+    std::vector<std::byte> creation = std::vector<std::byte>(2648, std::byte{7});
+    alignas(8) std::byte handle[VPU_METACOMMAND_SIZE];
+    bool exists = false;
+    std::vector<uint64_t> registered;
+};
+
+TEST_F(Metacommand, IsMadeOnceForEachCreationStructure) {
+    open();
+    ASSERT_EQ(create(4), 0);
+    EXPECT_EQ(runtime.stores, 1);
+    const auto made = plan();
+    ASSERT_EQ(made.size(), sizeof(standins::PlanHeader) + 768);
+    EXPECT_TRUE(std::equal(made.begin() + sizeof(standins::PlanHeader), made.end(), creation.begin()));
+
+    ASSERT_EQ(create(4), 0); // a hit leaves the buffer at its first size
+    EXPECT_EQ(runtime.stores, 1);
+    ASSERT_EQ(plan().size(), 4096u);
+    EXPECT_TRUE(std::equal(made.begin(), made.end(), plan().begin()));
+
+    ASSERT_EQ(create(5), 0); // the same structure for another command
+    creation[767] = std::byte{8};
+    ASSERT_EQ(create(4), 0);
+    EXPECT_EQ(runtime.stores, 3);
+}
+
+TEST_F(Metacommand, KeyHoldsIndexStructureAndHashWithoutGaps) {
+    open();
+    for (uint32_t index : {2u, 4u, 19u})
+        ASSERT_EQ(create(index), 0);
+    std::map<size_t, Runtime::Bytes> keys;
+    for (const auto &[key, value] : runtime.cache)
+        keys[key.size()] = key;
+    ASSERT_TRUE(keys.contains(16) && keys.contains(780) && keys.contains(1128));
+    auto word = [](const Runtime::Bytes &key, size_t at) {
+        uint64_t value;
+        std::memcpy(&value, key.data() + at, 8);
+        return value;
+    };
+    EXPECT_EQ(word(keys[16], 0), 2u);
+    EXPECT_EQ(word(keys[16], 8), 11907675004413066317u);
+    EXPECT_EQ(word(keys[780], 0), 0x0707070700000004u);
+    EXPECT_EQ(word(keys[780], 772), 3566525555766138918u);
+}
+
+TEST_F(Metacommand, TakesPlansOfAnySizeFromTheCache) {
+    open();
+    for (auto [size, finds] : {std::pair{100u, 1}, {4096u, 1}, {10000u, 2}}) {
+        runtime.cache.clear();
+        ASSERT_EQ(create(4), 0);
+        const Runtime::Bytes value(size, std::byte{0xAB});
+        runtime.cache.begin()->second = value;
+        runtime.finds = 0;
+        ASSERT_EQ(create(4), 0);
+        EXPECT_EQ(runtime.finds, finds);
+        EXPECT_EQ(plan().size(), std::max(size, 4096u));
+        EXPECT_TRUE(std::equal(value.begin(), value.end(), plan().begin()));
+    }
+}
+
+TEST_F(Metacommand, WithoutAPlanStoresAndComposesNothing) {
+    open();
+    ASSERT_EQ(create(14), 0); // a cast between equal types
+    EXPECT_TRUE(plan().empty());
+    EXPECT_EQ(runtime.stores, 0);
+    standins::CommandList list(device);
+    const uint64_t block[4] = {};
+    EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), 0);
+    EXPECT_TRUE(list.composer.executions.empty());
+}
+
+TEST_F(Metacommand, CachesOnlyWhenAllowed) {
+    open();
+    setenv("VPU_DYNAMIC_CACHING", "", 1);
+    ASSERT_EQ(create(4), 0);
+    unsetenv("VPU_DYNAMIC_CACHING");
+    VpuSetPlanCache(VPU_JRP, Runtime::findPlan, Runtime::storePlan, 1);
+    ASSERT_EQ(create(4), 0);
+    VpuSetPlanCache(VPU_JRP, nullptr, nullptr, 0);
+    ASSERT_EQ(create(4), 0);
+    EXPECT_EQ(runtime.finds + runtime.stores, 0);
+    EXPECT_FALSE(plan().empty());
+}
+
+TEST_F(Metacommand, RefusesWhatItCannotCreate) {
+    open();
+    EXPECT_EQ(create(4, 1), invalid);
+    EXPECT_EQ(create(19, 4), 0); // the listed parameters are enough
+    EXPECT_EQ(create(19, 5), invalid);
+    EXPECT_EQ(create(16), notSupported);
+
+    const VpuDeviceCallbacks callbacks = runtime.callbacks();
+    VpuDevice *withoutCompiler;
+    ASSERT_EQ(VpuOpenDevice(VPU_HDW, &callbacks, &withoutCompiler), 0);
+    std::swap(device, withoutCompiler);
+    EXPECT_EQ(create(4), notSupported);
+    std::swap(device, withoutCompiler);
+    VpuCloseDevice(withoutCompiler);
+}
+
+TEST_F(Metacommand, NamesTheClassInItsExceptions) {
+    open();
+    try {
+        metacommand(*device, 34);
+        ADD_FAILURE();
+    } catch (const TORVEN::Exception &failure) {
+        EXPECT_EQ(failure.result(), notSupported);
+        EXPECT_STREQ(failure.what(),
+                     "    File: Source/Umd/d3d12/DDI/Objects/metacommands/D3D12MetaCommandConvolution1\n"
+                     "    Function: D3D12::metacommand_convolution1<struct D3D12::JRP::AdapterTraits>::"
+                     "metacommand_convolution1\n    Line: 59\n    Error: E_NOT_SUPPORTED\n");
+    }
+    try {
+        D3D12::reinterpret(device->generation, nullptr, "metacommand_gather");
+        ADD_FAILURE();
+    } catch (const TORVEN::Exception &failure) {
+        EXPECT_EQ(failure.result(), invalid);
+        EXPECT_NE(std::string(failure.what())
+                      .find("D3D12::DdiObject<struct D3D12::JRP::AdapterTraits,struct "
+                            "D3D12::metacommand_gather<struct "
+                            "D3D12::JRP::AdapterTraits>,struct D3D12DDI_HMETACOMMAND_0052>::Reinterpret"),
+                  std::string::npos);
+    }
+}
+
+// One heap whose descriptor n describes the 0x100 bytes at n * 0x100 of one buffer.
+class Binding : public Metacommand {
+protected:
+    static constexpr uint64_t heapGpu = 0x10000, bufferGpu = 0x4000000;
+
+    void SetUp() override {
+        open();
+        heap = runtime.allocate(heapGpu, 13 * 64);
+        heap.CpuBase = reinterpret_cast<uint64_t>(runtime.memory(heapGpu));
+        add(heap);
+        add(runtime.allocate(bufferGpu, 13 * 0x100));
+        for (uint64_t n = 0; n < 13; ++n) {
+            const uint64_t view[2] = {bufferGpu + n * 0x100, 0x100};
+            std::memcpy(runtime.memory(heapGpu) + 64 * n, view, sizeof view);
+            block[n] = heapGpu + 64 * n;
+        }
+    }
+
+    uint64_t descriptor(uint64_t record) { return heap.CpuBase + 64 * record; }
+    resource_slot slot(uint64_t record) {
+        return {reinterpret_cast<uint64_t>(runtime.memory(bufferGpu)) + record * 0x100,
+                bufferGpu + record * 0x100, 0x100};
+    }
+
+    VpuAllocation heap;
+    uint64_t block[13];
+};
+
+struct ExpectedBinding {
+    uint32_t index;
+    std::vector<uint64_t> inputs, outputs;
+    uint64_t persistent, temporary;
+    std::vector<uint64_t> slots;
+};
+
+TEST_F(Binding, GivesTheComposerEachLayoutsRecords) {
+    const ExpectedBinding expected[] = {
+        {4, {0, 1}, {2}, 3, 4, {1, 2}},
+        {6, {0, 2}, {1}, 2, 3, {1}},
+        {7, {0}, {3}, 4, 5, {1, 2, 3}},
+        {10, {0, 1}, {3}, 4, 5, {1, 2, 3}},
+        {13, {0}, {1}, 2, 3, {1}},
+        {15, {0, 3}, {2}, 3, 4, {1, 2}},
+        {18, {0}, {1}, 2, 3, {}},
+        {19, {0}, {3}, 4, 5, {0, 1, 2, 3, 4}},
+        {20, {0, 2}, {4}, 5, 6, {1, 2, 3, 4}},
+        {21, {0}, {8}, 9, 10, {1, 2, 3, 4, 5, 6, 7, 8}},
+        {22, {0}, {9}, 10, 11, {1, 2, 3, 4, 5, 6, 7, 8, 9}},
+        {23, {0}, {1, 2, 3}, 4, 5, {}},
+        {24, {0, 3}, {8}, 9, 10, {1, 2, 4, 5, 6, 7, 8}},
+        {30, {0, 3}, {8}, 9, 10, {1, 2, 4, 5}},
+        {31, {0}, {5}, 6, 7, {1, 2, 3, 4, 6}},
+        {32, {0}, {1}, 2, 3, {1}},
+        {36, {0, 2}, {5}, 6, 7, {0, 1, 2, 3, 4, 5, 6}},
+    };
+    for (const ExpectedBinding &row : expected) {
+        SCOPED_TRACE(row.index);
+        ASSERT_EQ(create(row.index), 0);
+        standins::CommandList list(device);
+        // A block that ends with the last record read is enough, and one byte less isn't.
+        const uint64_t size = 8 * (row.temporary + 1);
+        EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, size - 1), invalid);
+        ASSERT_EQ(VpuExecuteMetaCommand(&list, handle, block, size), 0);
+        ASSERT_EQ(list.composer.executions.size(), 1u);
+        const standins::Execution &execution = list.composer.executions[0];
+        auto addresses = [&](std::vector<uint64_t> records) {
+            for (uint64_t &record : records)
+                record = descriptor(record);
+            return records;
+        };
+        EXPECT_EQ(execution.inputs, addresses(row.inputs));
+        EXPECT_EQ(execution.outputs, addresses(row.outputs));
+        EXPECT_EQ(execution.persistent, descriptor(row.persistent));
+        EXPECT_EQ(execution.temporary, descriptor(row.temporary));
+
+        ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
+        ASSERT_EQ(list.composer.initializations.size(), row.slots.empty() ? 0u : 1u);
+        initialize_record record{};
+        for (uint64_t number : row.slots)
+            record.slots[number] = slot(number);
+        if (!row.slots.empty()) {
+            EXPECT_EQ(std::memcmp(&record, &list.composer.initializations[0].record, sizeof record), 0);
+        }
+    }
+    EXPECT_EQ(runtime.openMappings, 0);
+}
+
+TEST_F(Binding, PassesAGraphNodesBlockOn) {
+    for (auto [index, size] : {std::pair{2u, 1040u}, {3u, 8u}}) {
+        ASSERT_EQ(create(index), 0);
+        const std::vector<uint8_t> given(size, 0x5A);
+        standins::CommandList list(device);
+        EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, given.data(), size - 1), invalid);
+        ASSERT_EQ(VpuExecuteMetaCommand(&list, handle, given.data(), size), 0);
+        EXPECT_EQ(list.composer.executions.at(0).block, given);
+    }
+}
+
+TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
+    ASSERT_EQ(create(19), 0);
+    standins::CommandList list(device);
+    const uint64_t unknownMemory[2] = {0x7777000, 0x40};
+    std::memcpy(runtime.memory(heapGpu) + 64 * 2, unknownMemory, 16);
+    block[0] = 0;
+    block[1] = 3;             // in no heap, and a small number is no CPU address
+    block[3] = descriptor(3); // a CPU address is taken as it is
+    ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
+    initialize_record record{};
+    record.slots[2] = {0, 0x7777000, 0x40};
+    record.slots[3] = slot(3);
+    record.slots[4] = slot(4);
+    EXPECT_EQ(std::memcmp(&record, &list.composer.initializations.at(0).record, sizeof record), 0);
+
+    ASSERT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), 0);
+    EXPECT_EQ(list.composer.executions.at(0).inputs, std::vector<uint64_t>{0});
+    EXPECT_EQ(list.composer.executions.at(0).outputs, std::vector<uint64_t>{descriptor(3)});
+}
+
+TEST_F(Binding, ReleasesItsMappingsWhenSomethingFails) {
+    ASSERT_EQ(create(4), 0);
+    standins::CommandList list(device);
+    list.composer.answer = 1;
+    EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), TORVEN::E_FAIL);
+    EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), TORVEN::E_FAIL);
+    list.composer.answer = 0x0C000006; // nothing to initialise
+    EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
+    runtime.lockAnswer = -5;
+    EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), -5);
+    EXPECT_EQ(runtime.openMappings, 0);
+    EXPECT_EQ(VpuExecuteMetaCommand(nullptr, handle, block, sizeof block), invalid);
+    EXPECT_EQ(VpuExecuteMetaCommand(&list, nullptr, block, sizeof block), invalid);
+}
+
+TEST_F(Binding, ExecutesInABufferOfTheRightEngine) {
+    ASSERT_EQ(create(4), 0);
+    standins::CommandList list(device);
+    struct {
+        uint32_t hasBuffer, mask;
+        int opened;
+    } const cases[] = {{0, 0, 1}, {1, 0, 0}, {1, 2, 1}, {1, 6, 0}};
+    for (const auto &row : cases) {
+        list.HasBuffer = row.hasBuffer;
+        list.EngineMask = row.mask;
+        list.buffers = 0;
+        ASSERT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), 0);
+        EXPECT_EQ(list.buffers, row.opened);
+        EXPECT_TRUE(list.EngineMask & 4);
+    }
+}
+
+TEST(Driver, IsLoadedByName) {
+    platform::Library driver(platform::ownFolder() / "zqv12umd64.so");
+    ASSERT_TRUE(driver) << driver.error();
+    auto *enumerate = driver.entry<decltype(VpuEnumerateMetaCommands)>("VpuEnumerateMetaCommands");
+    ASSERT_TRUE(enumerate);
+    uint32_t count = 0;
+    ASSERT_EQ(enumerate(&count, nullptr), 0);
+    std::vector<VpuMetaCommand> commands(count);
+    ASSERT_EQ(enumerate(&count, commands.data()), 0);
+    EXPECT_EQ(count, 34u);
+    EXPECT_EQ(std::u16string_view(commands.back().Name), u"MatrixMultiplyIntegerToFloat");
+}
+
+} // namespace
