@@ -1,12 +1,8 @@
 #include "random_kernel.h"
 
-#include "shape.h"
-
-#include <llvm/AsmParser/Parser.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/Pass.h>
-#include <llvm/Support/SourceMgr.h>
 #include <llvm/Transforms/InstCombine/InstCombine.h>
 #include <llvm/Transforms/Scalar.h>
 #include <llvm/Transforms/Scalar/GVN.h>
@@ -61,13 +57,8 @@ private:
                                   {ir_.getInt32(95), ir_.getInt32(component)});
         };
         thread_ = ir_.CreateAdd(threadId(0), ir_.CreateMul(threadId(1), ir_.getInt32(randomGroupSize[0])));
-        llvm::GlobalVariable *payload = module_.getNamedGlobal("__PAYLOAD_DATA");
-        llvm::LoadInst *group = ir_.CreateLoad(
-            ir_.getInt32Ty(), ir_.CreateGEP(payload->getValueType(), payload,
-                                            {ir_.getInt32(0), ir_.getInt32(4), ir_.getInt32(0)}));
-        group->setMetadata("HoistMe", llvm::MDNode::get(module_.getContext(),
-                                                        llvm::ConstantAsMetadata::get(ir_.getInt32(1))));
-        group_ = group;
+        group_ =
+            ir_.CreateCall(module_.getFunction("dx.op.groupId.i32"), {ir_.getInt32(94), ir_.getInt32(0)});
 
         ir_.CreateStore(ir_.getInt32(40), fuel_);
         for (Variable variable : uniform_)
@@ -172,8 +163,7 @@ private:
     }
 
     void barrier() {
-        ir_.CreateCall(module_.getFunction("meta.dx.op.barrier"),
-                       {ir_.getInt32(-1), llvm::ConstantPointerNull::get(ir_.getInt8PtrTy())});
+        ir_.CreateCall(module_.getFunction("dx.op.barrier"), {ir_.getInt32(80), ir_.getInt32(9)});
     }
 
     // Every thread reads what another one wrote.
@@ -332,13 +322,10 @@ void optimise(llvm::Module &module, uint32_t seed) {
 
 std::unique_ptr<llvm::Module> makeRandomKernel(llvm::LLVMContext &context, uint32_t seed,
                                                uint32_t resultAddress) {
-    const std::string text = loweredPreamble(randomGroupSize[0], randomGroupSize[1], randomGroupSize[2]) +
-                             "@shared = addrspace(3) global [8 x i32] undef\n"
-                             "declare void @main(i8*)\n";
-    llvm::SMDiagnostic error;
-    std::unique_ptr<llvm::Module> module = llvm::parseAssemblyString(text, error, context);
-    if (!module)
-        throw std::runtime_error(error.getMessage().str());
+    std::unique_ptr<llvm::Module> module = parseShader(context,
+                                                       "@shared = addrspace(3) global [8 x i32] undef\n"
+                                                       "declare void @main()\n",
+                                                       randomGroupSize);
     Generator(*module, seed).run(resultAddress);
     optimise(*module, seed);
     return module;

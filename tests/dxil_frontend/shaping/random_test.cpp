@@ -1,8 +1,5 @@
-#include "native_threads.h"
 #include "random_kernel.h"
-#include "shape.h"
 
-#include "dxil_common/CompilerOptions.h"
 #include "standins/accelerator/accelerator.h"
 
 #include <llvm/IR/Verifier.h>
@@ -22,42 +19,29 @@ uint32_t setting(const char *name, uint32_t otherwise) {
     return text ? static_cast<uint32_t>(std::strtoul(text, nullptr, 10)) : otherwise;
 }
 
-std::string textOf(const llvm::Module &module) {
-    std::string text;
-    llvm::raw_string_ostream(text) << module;
-    return text;
-}
-
 // SHAPING_KERNELS=5000 SHAPING_FIRST=1000 runs other seeds and more of them.
 TEST(RandomKernels, EqualNativeThreads) {
     const uint32_t first = setting("SHAPING_FIRST", 1);
     const uint32_t count = setting("SHAPING_KERNELS", 40);
-    constexpr uint32_t words = 3 * 8 * wordsPerThread;
-    accelerator::Memory shared(1 << 20);
-    const std::span<uint32_t> results = shared.array<uint32_t>(words);
-    for (uint32_t seed = first; seed < first + count; ++seed) {
+    constexpr uint32_t threads = randomGroups[0] * randomGroupSize[0] * randomGroupSize[1];
+    accelerator::Memory memory(1 << 20);
+    const std::span<uint32_t> results = memory.array<uint32_t>(threads * wordsPerThread);
+    for (uint32_t seed = first; seed < first + count && !HasFailure(); ++seed) {
         llvm::LLVMContext context;
-        std::unique_ptr<llvm::Module> kernel =
+        std::unique_ptr<llvm::Module> shader =
             makeRandomKernel(context, seed, accelerator::addressOf(results.data()));
-        ASSERT_FALSE(llvm::verifyModule(*kernel, &llvm::errs())) << seed;
-        const auto run = [&](auto how) {
+        ASSERT_FALSE(llvm::verifyModule(*shader, &llvm::errs())) << "seed " << seed;
+        runNativeThreads(*shader, randomGroups, randomGroupSize);
+        const Words expected(results.begin(), results.end());
+        for (bool splitBarriers : {false, true}) {
+            std::unique_ptr<llvm::Module> kernel = llvm::CloneModule(*shader);
+            compileKernel(*kernel, splitBarriers);
             std::ranges::fill(results, 0xDDDDDDDD);
-            how();
-            return Words(results.begin(), results.end());
-        };
-        const Words expected = run([&] { runNativeThreads(*kernel, {3, 1, 1}, {4, 2, 1}); });
-        for (bool split : {false, true}) {
-            PlexJit::compilerOptions.useSplitBarriers = split;
-            std::unique_ptr<llvm::Module> shaped = llvm::CloneModule(*kernel);
-            shapeKernel(*shaped);
-            ASSERT_FALSE(llvm::verifyModule(*shaped, &llvm::errs())) << seed << "\n" << textOf(*kernel);
             accelerator::Accelerator device;
-            const Words got = run([&] { device.run(loadModule(device.memory(), *shaped), {{3, 1, 1}, 2}); });
-            EXPECT_EQ(got, expected) << "seed " << seed << (split ? ", split barriers" : "");
+            device.run(loadModule(device.memory(), *kernel), {randomGroups, 2});
+            EXPECT_EQ(Words(results.begin(), results.end()), expected)
+                << "seed " << seed << (splitBarriers ? ", split barriers" : "");
         }
-        PlexJit::compilerOptions.useSplitBarriers = false;
-        if (HasFailure())
-            break;
     }
 }
 
