@@ -308,6 +308,11 @@ TEST_F(ToolPipeline, DumpsOnlyWhenAsked) {
     EXPECT_EQ(GetProcessDumpDir(false), std::filesystem::path());
 }
 
+// Crashes have to show as such under AddressSanitizer too.
+extern "C" __attribute__((visibility("default"))) const char *__asan_default_options() {
+    return "handle_segv=0:handle_sigbus=0";
+}
+
 // Whatever a program part holds, it doesn't end the process by itself. LLVM's reader can still crash on a
 // broken module, which is why program parts have to come from a runtime that has validated them.
 TEST_F(ToolPipeline, SurvivesSpoiltPrograms) {
