@@ -238,6 +238,17 @@ Table readTable(const Section &section, const std::map<std::string, Table> &tabl
     return table;
 }
 
+Group formsOf(const Table &table, const DataLine &head, Groups &groups) {
+    Group forms;
+    for (const std::string &group : table.groups)
+        std::ranges::copy(groups.use(head, group), std::back_inserter(forms));
+    if (table.lessVectors)
+        std::erase_if(forms, needsVectorUnit);
+    // Forms of one mnemonic are tried in the order of the groups.
+    std::ranges::stable_sort(forms, {}, &Form::mnemonic);
+    return forms;
+}
+
 class FormArrays {
 public:
     explicit FormArrays(const std::set<std::string> &mnemonics)
@@ -272,6 +283,28 @@ private:
     Numbering<Form> forms_;
 };
 
+void writeTables(std::ostream &out, const std::map<std::string, Group> &formsOfTables) {
+    std::set<std::string> mnemonics;
+    for (const auto &[name, forms] : formsOfTables)
+        for (const Form &form : forms)
+            mnemonics.insert(form.mnemonic);
+    FormArrays arrays(mnemonics);
+    std::string sorted, ranges;
+    size_t first = 0;
+    for (std::string_view name : tableNames) {
+        auto table = formsOfTables.find(std::string(name));
+        if (table == formsOfTables.end())
+            throw std::runtime_error("there is no table " + std::string(name));
+        for (const Form &form : table->second)
+            sorted += "InstructionForm(" + std::to_string(arrays.number(form)) + "),\n";
+        ranges += "{" + std::to_string(first) + "," + std::to_string(table->second.size()) + "},\n";
+        first += table->second.size();
+    }
+    arrays.write(out);
+    out << "constexpr InstructionForm sortedForms[] = {\n" << sorted << "};\n";
+    out << "constexpr FormTable formTables[] = {\n" << ranges << "};\n";
+}
+
 } // namespace
 
 void makeForms(const std::vector<std::string> &files, std::ostream &out) {
@@ -292,36 +325,16 @@ void makeForms(const std::vector<std::string> &files, std::ostream &out) {
 
     std::map<std::string, Table> tables;
     std::map<std::string, Group> formsOfTables;
-    std::set<std::string> mnemonics;
     for (const Section &section : tableSections) {
         const std::string &name = section.head->words[1];
         if (std::ranges::find(tableNames, name) == std::end(tableNames))
             throw BadLine(*section.head, "unknown table " + name);
+        if (tables.contains(name))
+            throw BadLine(*section.head, "table " + name + " stands twice");
         const Table &table = tables[name] = readTable(section, tables);
-        Group &forms = formsOfTables[name];
-        for (const std::string &group : table.groups)
-            std::ranges::copy(groups.use(*section.head, group), std::back_inserter(forms));
-        if (table.lessVectors)
-            std::erase_if(forms, needsVectorUnit);
-        // Forms of one mnemonic are tried in the order of the groups.
-        std::ranges::stable_sort(forms, {}, &Form::mnemonic);
-        for (const Form &form : forms)
-            mnemonics.insert(form.mnemonic);
+        formsOfTables[name] = formsOf(table, *section.head, groups);
     }
     if (!groups.unused.empty())
         throw std::runtime_error("no table uses the group " + *groups.unused.begin());
-
-    FormArrays arrays(mnemonics);
-    std::string sorted, ranges;
-    size_t first = 0;
-    for (std::string_view name : tableNames) {
-        const Group &forms = formsOfTables[std::string(name)];
-        for (const Form &form : forms)
-            sorted += "InstructionForm(" + std::to_string(arrays.number(form)) + "),\n";
-        ranges += "{" + std::to_string(first) + "," + std::to_string(forms.size()) + "},\n";
-        first += forms.size();
-    }
-    arrays.write(out);
-    out << "constexpr InstructionForm sortedForms[] = {\n" << sorted << "};\n";
-    out << "constexpr FormTable formTables[] = {\n" << ranges << "};\n";
+    writeTables(out, formsOfTables);
 }

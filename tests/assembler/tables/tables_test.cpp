@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+#include <string>
+
 using namespace tables;
 
 TEST(Forms, EveryPlatformHasItsOwn) {
@@ -25,6 +28,49 @@ TEST(Forms, OfOneMnemonicAreInTheOrderOfTrying) {
     EXPECT_EQ(found[1].field(2).value, 1u);
     EXPECT_FALSE(hasMnemonic(FormTableId::CV8120xx, "BRU.SW"));
     EXPECT_FALSE(hasMnemonic(FormTableId::CV8120xx, "ZZZ"));
+}
+
+// What a form consists of, and of its twin for the second load-store unit.
+static std::string describe(InstructionForm form, bool asTwin) {
+    std::string text(form.mnemonic());
+    if (asTwin)
+        text[3] = '1';
+    for (size_t i = 0; i < form.fieldCount(); ++i) {
+        EncodingField field = form.field(i);
+        uint32_t value = field.value + (asTwin && i + 1 == form.fieldCount() ? 7 : 0);
+        text += " " + std::to_string(int(field.kind)) + ":" + std::to_string(value) + ":" +
+                std::to_string(field.width);
+    }
+    return text;
+}
+
+TEST(Forms, OfTheLoadStoreUnitsAreTwins) {
+    for (FormTableId table : {FormTableId::Kalmira2, FormTableId::KT7x8x, FormTableId::CV6130xx,
+                              FormTableId::CV6470xx, FormTableId::CV8120xx, FormTableId::CV9240xx}) {
+        std::multiset<std::string> twins, second;
+        for (InstructionForm form : forms(table)) {
+            if (form.mnemonic().starts_with("LSU0"))
+                twins.insert(describe(form, true));
+            if (form.mnemonic().starts_with("LSU1") && form.mnemonic() != "LSU1.LDD64.H")
+                second.insert(describe(form, false));
+        }
+        EXPECT_EQ(twins, second) << int(table);
+    }
+    // Each unit tries them in its own order, which decides what is said about an operand that fits none.
+    EXPECT_EQ(findForms(FormTableId::CV6470xx, "LSU0.STO.64")[0].fieldCount(), 5u);
+    EXPECT_EQ(findForms(FormTableId::CV6470xx, "LSU1.STO.64")[0].fieldCount(), 6u);
+}
+
+TEST(Forms, OfChipsWithoutVectorUnitNameNoVectorRegister) {
+    for (FormTableId table : {FormTableId::CV6130xx_nn, FormTableId::CV6470xx_nn})
+        for (InstructionForm form : forms(table)) {
+            EXPECT_FALSE(form.mnemonic().starts_with("VAU")) << form.mnemonic();
+            for (size_t i = 0; i < form.fieldCount(); ++i) {
+                FieldKind kind = form.field(i).kind;
+                EXPECT_FALSE(kind >= FieldKind::VectorRead && kind <= FieldKind::VectorPartWrite)
+                    << form.mnemonic();
+            }
+        }
 }
 
 TEST(Timings, AreFoundFromTheShortestFormat) {
