@@ -46,33 +46,36 @@ private:
 };
 
 template <typename T>
-T &at(std::string &bytes, size_t offset) {
-    if (offset + sizeof(T) > bytes.size())
+T read(const std::string &bytes, size_t offset) {
+    T value;
+    if (offset + sizeof value > bytes.size())
         throw std::runtime_error("the object ends too early");
-    return reinterpret_cast<T &>(bytes[offset]);
+    std::memcpy(&value, &bytes[offset], sizeof value);
+    return value;
 }
 
 // The assembler writes objects of the cores' machine, with one kind of reference: a word of 32 bits.
 std::string makeNative(std::string object) {
     constexpr uint16_t coreMachine = 2;
-    constexpr uint16_t nativeMachine = 62;
+    constexpr char nativeMachine = 62;
     constexpr uint8_t coreWord = 208;
-    constexpr uint8_t nativeWord = 10;
+    constexpr char nativeWord = 10;
     constexpr uint32_t relocations = 4;
     if (!object.starts_with("\x7F"
                             "ELF") ||
-        at<uint16_t>(object, 18) != coreMachine)
+        read<uint16_t>(object, 18) != coreMachine)
         return object;
-    at<uint16_t>(object, 18) = nativeMachine;
-    const uint32_t headers = at<uint32_t>(object, 32);
-    for (uint32_t i = 0; i < at<uint16_t>(object, 48); ++i) {
+    object[18] = nativeMachine;
+    const uint32_t headers = read<uint32_t>(object, 32);
+    for (uint32_t i = 0; i < read<uint16_t>(object, 48); ++i) {
         const uint32_t header = headers + 40 * i;
-        if (at<uint32_t>(object, header + 4) != relocations)
+        if (read<uint32_t>(object, header + 4) != relocations)
             continue;
-        const uint32_t start = at<uint32_t>(object, header + 16);
-        for (uint32_t entry = start; entry < start + at<uint32_t>(object, header + 20); entry += 12)
-            if (uint8_t &type = at<uint8_t>(object, entry + 4); type == coreWord)
-                type = nativeWord;
+        const uint32_t start = read<uint32_t>(object, header + 16);
+        const uint32_t end = start + read<uint32_t>(object, header + 20);
+        for (uint32_t entry = start; entry < end; entry += 12)
+            if (read<uint8_t>(object, entry + 4) == coreWord)
+                object[entry + 4] = nativeWord;
     }
     return object;
 }
