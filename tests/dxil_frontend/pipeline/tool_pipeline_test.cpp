@@ -3,6 +3,8 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/DumpDirectories.h"
+#include "dxil_common/Knobs.h"
+#include "platform/process.h"
 #include "standins/dxil/program.h"
 #include "standins/tools/recorder/recorder.h"
 #include "zqvfcl/CompileDxilProgram.h"
@@ -74,6 +76,20 @@ struct ToolPipeline : testing::Test {
             &handle, program.data(), static_cast<uint32_t>(program.size()), &result, nullptr);
         messages = testing::internal::GetCapturedStderr();
         return isCompiled;
+    }
+
+    // The shader as a vectoriser might give it back, with a variable to know it by.
+    static std::string vectorised(const std::string &width) {
+        std::string text = shader;
+        text.replace(text.find("@Blur() {"), 9, "@Blur() !simd_width !5 {");
+        text += "@vectorised = global i32 0\n!5 = !{i32 " + width + "}";
+        return dxil::assembleProgram(text).substr(24);
+    }
+
+    bool isVectorised() {
+        EXPECT_TRUE(compile(program)) << messages;
+        const Call &compiling = *std::ranges::find(notes.calls, "orvaCompile", &Call::tool);
+        return compiling.inputs[0].find("vectorised") != std::string::npos;
     }
 
     std::vector<std::string> order() const {
@@ -271,17 +287,7 @@ TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
 
 TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
     const char *width = "1";
-    vectoriser = [&](const Call &) {
-        std::string text = shader;
-        text.replace(text.find("@Blur() {"), 9, "@Blur() !simd_width !5 {");
-        text += "@vectorised = global i32 0\n!5 = !{i32 " + std::string(width) + "}";
-        return Answer{true, dxil::assembleProgram(text).substr(24)};
-    };
-    const auto isVectorised = [&] {
-        EXPECT_TRUE(compile(program)) << messages;
-        const Call &compiling = *std::ranges::find(notes.calls, "orvaCompile", &Call::tool);
-        return compiling.inputs[0].find("vectorised") != std::string::npos;
-    };
+    vectoriser = [&](const Call &) { return Answer{true, vectorised(width)}; };
     EXPECT_TRUE(isVectorised());
     width = "3";
     EXPECT_FALSE(isVectorised());
@@ -289,6 +295,15 @@ TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
     width = "1";
     EXPECT_FALSE(isVectorised());
     EXPECT_EQ(notes.calls[0].tool, "orvaCompile") << "the vectoriser isn't asked any more";
+    PlexJit::compilerOptions.enableSpreel = true;
+}
+
+TEST_F(ToolPipeline, AnotherCompileMayEndVectorisingMeanwhile) {
+    vectoriser = [&](const Call &) {
+        PlexJit::compilerOptions.enableSpreel = false;
+        return Answer{true, vectorised("1")};
+    };
+    EXPECT_TRUE(isVectorised());
     PlexJit::compilerOptions.enableSpreel = true;
 }
 
@@ -304,8 +319,29 @@ TEST_F(ToolPipeline, CompilersComeAndGo) {
 }
 
 TEST_F(ToolPipeline, DumpsOnlyWhenAsked) {
+    namespace fs = std::filesystem;
+    std::string name = (platform::temporaryFolder() / "dumps-XXXXXX").string();
+    const fs::path temporary = mkdtemp(name.data());
+    setenv("TMPDIR", temporary.c_str(), 1);
     EXPECT_TRUE(compile(program));
-    EXPECT_EQ(GetProcessDumpDir(false), std::filesystem::path());
+    EXPECT_TRUE(fs::is_empty(temporary));
+
+    PlexJit::compilerOptions.shaderDumpEnable = true;
+    EXPECT_TRUE(compile(program));
+    const fs::path dumps = GetProcessDumpDir(false);
+    EXPECT_EQ(dumps.parent_path(), temporary / "VPU");
+    EXPECT_TRUE(fs::is_directory(dumps / "orva_compile_build"));
+
+    // The folder can't be made a second time, since its parent is gone.
+    fs::remove_all(temporary);
+    EXPECT_FALSE(compile(program));
+    EXPECT_TRUE(isResultUntouched());
+    PlexJit::compilerOptions.shaderDumpEnable = false;
+    EXPECT_TRUE(compile(program));
+}
+
+TEST(LibraryLife, ReadsTheKnobsAtItsStart) {
+    EXPECT_NE(PlexJit::GlobalKnobs.KNOB_JIT_CACHE_DIR, "");
 }
 
 // Crashes have to show as such under AddressSanitizer too.
