@@ -52,3 +52,13 @@ double cos(double x) { return cosine(x); }
 double exp2(double x) { return power(x); }
 double log2(double x) { return logarithm(x); }
 double fmod(double x, double y) { return remainder_(x, y); }
+
+/* Both of one argument, where a shader asks for both. */
+void sincosf(float x, float *s, float *c) {
+    *s = sine(x);
+    *c = cosine(x);
+}
+void sincos(double x, double *s, double *c) {
+    *s = sine(x);
+    *c = cosine(x);
+}
