@@ -17,8 +17,8 @@ struct FormTable {
     uint16_t count;
 };
 
-// mnemonicTexts and mnemonicStarts, fields, fieldLists, packedForms, sortedForms, and formTables: one for each
-// FormTableId.
+// mnemonicTexts and mnemonicStarts, fields, fieldLists, packedForms, sortedForms, and formTables: one for
+// each FormTableId.
 #include "forms.inc"
 
 std::string_view mnemonicText(size_t number) {
