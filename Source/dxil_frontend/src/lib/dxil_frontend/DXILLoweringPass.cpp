@@ -98,7 +98,12 @@ void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {
     }
 }
 
+// Published to the warp loops.
 void DXILLoweringPass::ApplyThreadGroupSize(llvm::Module &program) {
+    constexpr uint64_t mostThreads = 1024;
+    const uint64_t plane = uint64_t(GetGroupSize(0)) * GetGroupSize(1);
+    if (plane == 0 || plane > mostThreads || GetGroupSize(2) == 0 || plane * GetGroupSize(2) > mostThreads)
+        throw LoweringError("the thread group's size isn't between 1 and 1024 threads");
     const std::vector<uint32_t> &forced = compilerOptions.forceThreadGroupDims;
     for (uint32_t i = 0; i < 3; ++i) {
         const uint32_t size = forced.size() == 3 ? forced[i] : GetGroupSize(i);
