@@ -40,9 +40,12 @@ void visitInOrder(const std::vector<ResourceUse> &uses, Visit visit) {
         visit(uses[i]);
 }
 
-// Calls test or set for the words that hold the bits first to last.
+// Calls test or set for the words that hold the bits first to last, until one call returns true. Mostly it is
+// one bit.
 template <typename Visit>
 bool anyWord(int32_t first, int32_t last, Visit visit) {
+    if (first == last)
+        return visit(static_cast<size_t>(first) / 64, uint64_t{1} << first % 64);
     for (int32_t word = first / 64; word <= last / 64; ++word) {
         uint64_t mask = ~uint64_t{0};
         if (word == first / 64)

@@ -32,6 +32,11 @@ void move(ResourceUse &use, int32_t cycles) {
     use.toCycle += cycles;
 }
 
+// What formats have for a number that selects a variant. No format has a byte 1.
+char digitOf(int32_t number) {
+    return 0 <= number && number <= 9 ? static_cast<char>('0' + number) : '\1';
+}
+
 // Reads one or two digits; -1 if there are none.
 int32_t takeNumber(std::string_view &text) {
     int32_t number = -1;
@@ -77,53 +82,50 @@ void splitReadAndWrite(std::vector<ResourceUse> &uses) {
 
 void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> operands,
                                   bool followsAccumulation, ResolvedInstruction &result) const {
-    const std::string_view mnemonic = table_[entryIndex].mnemonic();
     std::array<NamedResource, Operands::Capacity> named;
     for (size_t i = 0; i < operands.size(); ++i)
-        named[i] = resourceOf(operands[i], mnemonic, i);
-    const size_t matched = chooseEntry({named.data(), operands.size()}, entryIndex);
-
-    const tables::AnalyzerEntry &entry = table_[entryIndex];
-    result.entryIndex = entryIndex;
+        named[i] = resourceOf(operands[i], entryIndex, i);
+    const std::span<const TimedVariant> variants = table_.variantsOf(entryIndex);
+    const TimedVariant *variant = &variants.front();
+    const size_t matched = chooseVariant({named.data(), operands.size()}, variants, variant);
+    result.entryIndex = variant->index;
+    result.uses.assign(variant->uses.begin(), variant->uses.end());
     result.isUnresolved = false;
     result.changesTheLoop = false;
-    result.uses.clear();
-    for (size_t i = 0; i < entry.useCount(); ++i)
-        result.uses.push_back(table_.use(entry, i));
 
     for (size_t i = 0; i < std::min(matched, result.uses.size()); ++i) {
         const int32_t resource = named[i].id;
         if (registry_.ids().integerGroup.lo <= resource && resource <= registry_.ids().vectorGroup.hi) {
             bindRegister(result.uses[i], resource);
-        } else if (entry.flags() & NamesRegisters) {
+        } else if (variant->flags & NamesRegisters) {
             if (!bindNamed(operands, i, result))
                 return;
-        } else if ((entry.flags() & NamesRegisterRun) && i == 0 && operands.size() >= 2) {
+        } else if ((variant->flags & NamesRegisterRun) && i == 0 && operands.size() >= 2) {
             bindRun(operands, result.uses[0]);
             ++i; // the count
         }
     }
-    if (followsAccumulation && (entry.flags() & ReadsAccumulator))
+    if (followsAccumulation && (variant->flags & ReadsAccumulator))
         delayForAccumulator(result.uses, operands.size());
     splitReadAndWrite(result.uses);
     result.isUnresolved = operands.size() != matched && operands.size() > 1 &&
                           std::ranges::find(result.uses, -1, &ResourceUse::first) != result.uses.end();
 }
 
-InstructionResolver::NamedResource
-InstructionResolver::resourceOf(const Operand &operand, std::string_view mnemonic, size_t index) const {
+InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand &operand, int32_t entryIndex,
+                                                                   size_t index) const {
     const ResourceIds &ids = registry_.ids();
     if (operand.kind == Operand::IntegerRegister)
         return {ids.integerGroup.lo + operand.value, 'i', 'i'};
     if (operand.kind == Operand::VectorRegister)
         return {registry_.vectorPart(operand.value, 0), 'v', 'v'};
-    int32_t id = elementId(operand.text, mnemonic, index);
+    if (operand.kind == Operand::Decimal)
+        return {registry_.size() + operand.value, 'm', digitOf(operand.value)};
+    int32_t id = elementId(operand.text, table_[entryIndex].mnemonic(), index);
     if (id < 0)
         id = registry_.resourceId(upperCase(operand.text));
     const char letter = registry_.letterOf(id, operand.text.find('.') != std::string_view::npos);
-    const int32_t number = id - registry_.size();
-    const bool isDigit = 0 <= number && number <= 9;
-    return {id, letter, letter != 'm' ? letter : isDigit ? static_cast<char>('0' + number) : '\0'};
+    return {id, letter, letter == 'm' ? digitOf(id - registry_.size()) : letter};
 }
 
 // The part of a vector register that an operand such as V3.2 names; -1 for other operands.
@@ -145,23 +147,24 @@ int32_t InstructionResolver::elementId(std::string_view text, std::string_view m
     return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
 }
 
-// Returns how many operands, from the first on, fit the format of the entry. The last of them may be a number
-// that selects a variant.
-size_t InstructionResolver::chooseEntry(std::span<const NamedResource> operands, int32_t &entryIndex) const {
-    const std::span<const tables::AnalyzerEntry> variants = table_.variantsOf(entryIndex);
-    std::array<char, Operands::Capacity> format;
-    std::ranges::transform(operands, format.begin(), &NamedResource::letter);
+// Returns how many operands, from the first on, fit the format of the variant. The last of them may be a
+// number that selects one.
+size_t InstructionResolver::chooseVariant(std::span<const NamedResource> operands,
+                                          std::span<const TimedVariant> variants,
+                                          const TimedVariant *&chosen) {
+    uint64_t format = 0;
+    for (size_t i = 0; i < operands.size(); ++i)
+        format |= uint64_t{static_cast<uint8_t>(operands[i].letter)} << 8 * i;
     for (size_t length = operands.size(); length > 0; --length) {
-        const char letter = format[length - 1];
-        for (char last : {letter, operands[length - 1].digit}) {
-            format[length - 1] = last;
-            const std::string_view wanted(format.data(), length);
-            auto variant = std::ranges::find_if(variants, [&](const tables::AnalyzerEntry &entry) {
-                return entry.format().starts_with(wanted);
-            });
-            if (variant != variants.end()) {
-                entryIndex += static_cast<int32_t>(variant - variants.begin());
-                return length;
+        const int shift = static_cast<int>(8 * (length - 1));
+        const uint64_t before = (uint64_t{1} << shift) - 1;
+        for (char last : {operands[length - 1].letter, operands[length - 1].digit}) {
+            const uint64_t wanted = (format & before) | uint64_t{static_cast<uint8_t>(last)} << shift;
+            for (const TimedVariant &variant : variants) {
+                if ((variant.format & (before << 8 | 0xFF)) == wanted) {
+                    chosen = &variant;
+                    return length;
+                }
             }
         }
     }

@@ -36,9 +36,10 @@ private:
         char digit;  // the same, but that of a small number's value
     };
 
-    NamedResource resourceOf(const Operand &operand, std::string_view mnemonic, size_t index) const;
+    NamedResource resourceOf(const Operand &operand, int32_t entryIndex, size_t index) const;
     int32_t elementId(std::string_view text, std::string_view mnemonic, size_t index) const;
-    size_t chooseEntry(std::span<const NamedResource> operands, int32_t &entryIndex) const;
+    static size_t chooseVariant(std::span<const NamedResource> operands,
+                                std::span<const TimedVariant> variants, const TimedVariant *&chosen);
     void bindRegister(tables::ResourceUse &use, int32_t resource) const;
     bool bindNamed(std::span<const Operand> operands, size_t index, ResolvedInstruction &result) const;
     void bindRun(std::span<const Operand> operands, tables::ResourceUse &use) const;

@@ -58,6 +58,7 @@ struct Kalmira2Assembler::State {
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
     bool assembleInstruction(const SourceLine &instruction, std::string_view listedPipe, bool listing);
+    void warnOf(const Operation &operation, const SourceLocation &location);
     void scanAheadForAlignment(const LineList &following);
 
     void defineLabel(const SourceLine &line);
@@ -203,25 +204,28 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     const std::string_view text = instruction.text();
     if (listing)
         log.report(Log::INFO_OTHER(object.location(), listedPipe, text));
-    size_t length = 0;
-    while (length < text.size() && text[length] != ' ')
-        ++length;
-    const std::string_view mnemonic = text.substr(0, length);
+    const auto end = std::ranges::find(text, ' ');
+    const std::string_view mnemonic(text.begin(), end);
     const Operation *operation = operations.find(mnemonic);
     if (!operation) {
         log.report(Log::ERR_INVALID_OPERATION(instruction.location(), mnemonic));
         return false;
     }
-    if (operation->isUnsupported)
-        log.report(Log::WARN_UNSUPPORTED_KALMIRA2_1_INSTR(instruction.location(), operation->mnemonic));
-    if (operation->lacksTiming)
-        log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(instruction.location(), operation->mnemonic));
-    const std::string_view operandText = trimLeft(text.substr(mnemonic.size()));
-    pending.instructions.emplace_back(*operation, instruction, operandText);
+    if (operation->isUnsupported || operation->lacksTiming)
+        warnOf(*operation, instruction.location());
+    const auto operands = std::find_if(end, text.end(), [](char character) { return character != ' '; });
+    pending.instructions.emplace_back(*operation, instruction, std::string_view(operands, text.end()));
     pending.classFlags |= operation->classFlags;
     if (operation->classFlags & BundleRepeat)
         pending.repeats = repeatCount(pending.instructions.back());
     return true;
+}
+
+void Kalmira2Assembler::State::warnOf(const Operation &operation, const SourceLocation &location) {
+    if (operation.isUnsupported)
+        log.report(Log::WARN_UNSUPPORTED_KALMIRA2_1_INSTR(location, operation.mnemonic));
+    if (operation.lacksTiming)
+        log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(location, operation.mnemonic));
 }
 
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the

@@ -2,46 +2,48 @@
 
 namespace {
 
-constexpr size_t maximumDigits = 9; // no number with so few is out of range
+constexpr int maximumDigits = 9; // no number with so few is out of range
 
-bool isDigit(char character) {
-    return character >= '0' && character <= '9';
+bool isSeparator(char character) {
+    return character == ' ' || character == ',';
 }
 
-// Fills in place: a copy would have to wait for these few stores.
-void classify(Operand &operand, const char *begin, const char *end) {
-    operand.text = {begin, static_cast<size_t>(end - begin)};
-    operand.kind = Operand::Other;
+// Fills in the operand that begins there, and returns its end.
+const char *take(Operand &operand, const char *const begin, const char *const end) {
     const char letter = begin == end ? '\0' : static_cast<char>(*begin | 0x20);
     const bool isRegister = letter == 'i' || letter == 'v';
     const char *const digits = begin + isRegister;
-    const size_t count = static_cast<size_t>(end - digits);
-    if (count == 0 || count > maximumDigits)
-        return;
+    const char *position = digits;
     int32_t value = 0;
-    for (const char *digit = digits; digit != end; ++digit) {
-        if (!isDigit(*digit))
-            return;
-        value = value * 10 + (*digit - '0');
+    for (; position != end; ++position) {
+        const auto digit = static_cast<uint8_t>(*position - '0');
+        if (digit > 9 || position - digits == maximumDigits)
+            break;
+        value = value * 10 + digit;
     }
+    const bool isPlain = position != digits && (position == end || isSeparator(*position));
+    if (!isPlain)
+        while (position != end && !isSeparator(*position))
+            ++position;
+    operand.text = {begin, static_cast<size_t>(position - begin)};
     operand.value = value;
-    operand.kind = !isRegister     ? Operand::Decimal
+    operand.kind = !isPlain        ? Operand::Other
+                   : !isRegister   ? Operand::Decimal
                    : letter == 'i' ? Operand::IntegerRegister
                                    : Operand::VectorRegister;
+    return position;
 }
 
 } // namespace
 
 Operands::Operands(std::string_view text) {
-    auto isSeparator = [](char character) { return character == ' ' || character == ','; };
+    if (text.empty())
+        return;
     const char *position = text.data();
     const char *const end = position + text.size();
-    while (position != end || count_ > 0) {
-        const char *begin = position;
-        while (position != end && !isSeparator(*position))
-            ++position;
-        if (count_ < Capacity)
-            classify(operands_[count_], begin, position);
+    Operand uncounted;
+    for (;;) {
+        position = take(count_ < Capacity ? operands_[count_] : uncounted, position, end);
         ++count_;
         if (position == end)
             return;
