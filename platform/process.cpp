@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include <cpuid.h>
 #include <csignal>
 #include <fstream>
 #include <mutex>
@@ -14,6 +15,12 @@ std::string programName() {
 
 uint32_t processId() {
     return static_cast<uint32_t>(getpid());
+}
+
+std::array<uint32_t, 4> processorLeaf(uint32_t leaf) {
+    std::array<uint32_t, 4> words{};
+    __get_cpuid_count(leaf, 0, &words[0], &words[1], &words[2], &words[3]);
+    return words;
 }
 
 std::filesystem::path temporaryFolder() {
@@ -49,6 +56,9 @@ void breakIntoDebugger() {
 namespace {
 std::mutex sinkLock;
 std::function<void(std::string_view)> debuggerSink;
+
+std::mutex dialogLock;
+std::function<DialogAnswer(const std::string&, const std::string&)> dialogHandler;
 } // namespace
 
 void writeToDebugger(std::string_view text) {
@@ -60,6 +70,16 @@ void writeToDebugger(std::string_view text) {
 void setDebuggerSink(std::function<void(std::string_view)> sink) {
     std::lock_guard guard(sinkLock);
     debuggerSink = std::move(sink);
+}
+
+DialogAnswer showDialog(const std::string& caption, const std::string& text) {
+    std::lock_guard guard(dialogLock);
+    return dialogHandler ? dialogHandler(caption, text) : DialogAnswer::none;
+}
+
+void setDialogHandler(std::function<DialogAnswer(const std::string&, const std::string&)> handler) {
+    std::lock_guard guard(dialogLock);
+    dialogHandler = std::move(handler);
 }
 
 } // namespace platform

@@ -63,7 +63,8 @@ void Analyzer::runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots) {
             return;
         const bool hasLanes = (bundle.classFlags & HasLanes) ||
                               (instruction.isForVectorUnit && (bundle.classFlags & HasLaneSet));
-        addInstruction(instruction, {.source = instruction.source,
+        addInstruction(instruction, {.file = instruction.source.file(),
+                                     .line = instruction.source.line(),
                                      .entryIndex = instruction.entryIndex,
                                      .laneMask = hasLanes ? bundle.laneMask : allLanes,
                                      .isPredicated = (bundle.classFlags & Predicate) != 0,

@@ -14,10 +14,18 @@ std::string conflictText(std::string_view resource, std::string_view verb, std::
     return text + " at line " + std::to_string(line);
 }
 
+bool isSamePlace(const InstructionRecord &left, const InstructionRecord &right) {
+    return left.line == right.line && left.file == right.file;
+}
+
 } // namespace
 
 void ConflictReports::begin(const InstructionRecord &current, std::span<const Operand> operands) {
-    currents_.push_back({current, {operands.begin(), operands.end()}});
+    std::vector<std::string> &texts = currents_.emplace_back(current).operands;
+    for (const Operand &operand : operands) {
+        std::string &text = texts.emplace_back(operand.text());
+        std::ranges::transform(text, text.begin(), toUpper);
+    }
 }
 
 void ConflictReports::addConflict(const Conflict &conflict) {
@@ -54,7 +62,7 @@ void ConflictReports::report(Log::LogContext &log, const Current &current, const
     const InstructionRecord &instruction = current.instruction;
     const InstructionRecord &earlier = conflict.earlier;
     const std::string text = describe(conflict);
-    const SourceLocation location = instruction.source.location();
+    const SourceLocation location = instruction.location();
     const std::string_view mnemonic = table_[instruction.entryIndex].mnemonic();
     const bool mayBeMeant = registry_.isConditionCode(conflict.resource) ||
                             (earlier.isPredicated && instruction.isPredicated) ||
@@ -71,7 +79,7 @@ void ConflictReports::report(Log::LogContext &log, const Current &current, const
 
 std::string ConflictReports::describe(const Conflict &conflict) const {
     const std::string_view mnemonic = table_[conflict.earlier.entryIndex].mnemonic();
-    const uint32_t line = conflict.earlier.source.line();
+    const uint32_t line = conflict.earlier.line;
     if (registry_.ids().shared.contains(conflict.resource))
         return conflictText("A shared resource", "used", mnemonic, line);
     std::string resource = registry_.resourceName(conflict.resource);
@@ -84,19 +92,17 @@ std::string ConflictReports::describe(const Conflict &conflict) const {
 // The earlier instruction is the one whose operands don't fit.
 void ConflictReports::reportEarlierFormat(Log::LogContext &log, const Current &current,
                                           const InstructionRecord &earlier) const {
-    const SourceLocation location = {current.instruction.source.file(), earlier.source.line()};
+    const SourceLocation location = earlier.location();
     const std::string_view mnemonic = table_[earlier.entryIndex].mnemonic();
     for (const InstructionRecord &entry : unresolved_) {
-        if (entry.source.line() != location.line || table_[entry.entryIndex].mnemonic() != mnemonic)
+        if (!isSamePlace(entry, earlier) || table_[entry.entryIndex].mnemonic() != mnemonic)
             continue;
         bool areRegisters = true;
-        for (const Operand &operand : current.operands) {
-            std::string upper(operand.text);
-            std::ranges::transform(upper, upper.begin(), toUpper);
-            if (registry_.groupOf(registry_.resourceId(upper)))
+        for (const std::string &operand : current.operands) {
+            if (registry_.groupOf(registry_.resourceId(operand)))
                 continue;
             areRegisters = false;
-            log.report(Log::ERR_INVALID_REGISTER_PARAM(location, upper, mnemonic));
+            log.report(Log::ERR_INVALID_REGISTER_PARAM(location, operand, mnemonic));
         }
         if (areRegisters)
             log.report(
@@ -106,10 +112,10 @@ void ConflictReports::reportEarlierFormat(Log::LogContext &log, const Current &c
 
 void ConflictReports::reportCurrentFormat(Log::LogContext &log, const InstructionRecord &current,
                                           std::string_view text) const {
-    const SourceLocation location = current.source.location();
+    const SourceLocation location = current.location();
     const std::string_view mnemonic = table_[current.entryIndex].mnemonic();
     for (const InstructionRecord &entry : unresolved_) {
-        if (entry.source.line() == location.line && table_[entry.entryIndex].mnemonic() == mnemonic)
+        if (isSamePlace(entry, current) && table_[entry.entryIndex].mnemonic() == mnemonic)
             log.report(
                 Log::ERR_WRONG_INSTRUCTION_FORMAT(location, mnemonic, table_[entry.entryIndex].format()));
         else

@@ -34,8 +34,10 @@ public:
 
 private:
     struct Current {
+        explicit Current(const InstructionRecord &instruction) : instruction(instruction) {}
+
         InstructionRecord instruction;
-        std::vector<Operand> operands;
+        std::vector<std::string> operands; // in upper case; the source itself may be gone by then
     };
     struct Finding {
         size_t current; // in currents_

@@ -14,11 +14,14 @@
 
 // An analyzed instruction as messages need it.
 struct InstructionRecord {
-    SourceLine source{"", 0, {}};
+    InternedString file;
+    uint32_t line = 0;
     int32_t entryIndex = 0; // in the AnalyzerTable
     uint16_t laneMask = 0;
     bool isPredicated = false;
     bool isInDelaySlots = false;
+
+    SourceLocation location() const { return {file, line}; }
 };
 
 // An instruction in its cycle. A use that its operands leave open begins with a negative resource.

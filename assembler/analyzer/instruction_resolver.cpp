@@ -121,10 +121,10 @@ InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand
         return {registry_.vectorPart(operand.value, 0), 'v', 'v'};
     if (operand.kind == Operand::Decimal)
         return {registry_.size() + operand.value, 'm', digitOf(operand.value)};
-    int32_t id = elementId(operand.text, table_[entryIndex].mnemonic(), index);
+    int32_t id = elementId(operand.text(), table_[entryIndex].mnemonic(), index);
     if (id < 0)
-        id = registry_.resourceId(upperCase(operand.text));
-    const char letter = registry_.letterOf(id, operand.text.find('.') != std::string_view::npos);
+        id = registry_.resourceId(upperCase(operand.text()));
+    const char letter = registry_.letterOf(id, operand.text().find('.') != std::string_view::npos);
     return {id, letter, letter == 'm' ? digitOf(id - registry_.size()) : letter};
 }
 
@@ -184,7 +184,7 @@ void InstructionResolver::bindRegister(ResourceUse &use, int32_t resource) const
 // False if the analysis can't go on behind this instruction.
 bool InstructionResolver::bindNamed(std::span<const Operand> operands, size_t index,
                                     ResolvedInstruction &result) const {
-    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[index].text));
+    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[index].text()));
     if (!name)
         return true;
     const ResourceRange range = registry_.named(*name, *name);
@@ -201,11 +201,11 @@ bool InstructionResolver::bindNamed(std::span<const Operand> operands, size_t in
 }
 
 void InstructionResolver::bindRun(std::span<const Operand> operands, ResourceUse &use) const {
-    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[0].text));
+    const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[0].text()));
     if (!name)
         return;
     int32_t count = 0;
-    parseInt32(operands[1].text, count);
+    parseInt32(operands[1].text(), count);
     const ResourceRange range = registry_.named(*name, *name + std::clamp(count, 0, registry_.size()));
     use.first = range.lo;
     use.last = range.hi;

@@ -161,10 +161,10 @@ void BundleWriter::fillByteField(uint32_t section, uint64_t bit, int64_t bytes,
 
 void BundleWriter::fillLabelFields() {
     std::erase_if(labelFields_, [this](const LabelField &field) {
-        const int32_t *bytes = labels.findAdjustment(field.label);
-        if (bytes != nullptr)
+        const std::optional<int32_t> bytes = labels.findAdjustment(field.label);
+        if (bytes)
             fillByteField(field.section, field.bit, *bytes, field.location);
-        return bytes != nullptr;
+        return bytes.has_value();
     });
 }
 

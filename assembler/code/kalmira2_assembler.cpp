@@ -22,26 +22,35 @@ constexpr uint32_t maximumNopRun = 16;
 constexpr uint32_t defaultAlignment = 16; // in bytes: what a branch fetches in a cycle
 constexpr int32_t defaultRepeats = 15;
 
-// The instructions that run in one cycle, as long as lines are added to them.
-struct PendingBundle {
-    std::vector<ParsedInstruction> instructions;
-    uint64_t classFlags = 0; // of all of them
-    int32_t repeats = 1;     // how many times the bundle runs
-    bool endsOnBoundary = false;
-
-    void clear() {
-        instructions.clear();
-        classFlags = 0;
-        repeats = 1;
-        endsOnBoundary = false;
-    }
-};
-
 int32_t repeatCount(const ParsedInstruction &instruction) {
     int32_t count = 1;
     parseInt32(instruction.operandText, count);
     return count == 0 ? defaultRepeats : std::max(count, 1);
 }
+
+// The instructions that run in one cycle, as long as lines are added to them.
+struct PendingBundle {
+    void add(const Operation &operation, const SourceLine &source, std::string_view operandText) {
+        instructions.emplace_back(operation, source, operandText);
+        classFlags |= operation.classFlags;
+        latency = std::max(latency, operation.latency);
+        if (operation.classFlags & BundleRepeat)
+            repeats = repeatCount(instructions.back());
+    }
+    void clear() {
+        instructions.clear();
+        classFlags = 0;
+        latency = 0;
+        repeats = 1;
+        endsOnBoundary = false;
+    }
+
+    std::vector<ParsedInstruction> instructions;
+    uint64_t classFlags = 0; // of all of them
+    uint32_t latency = 0;    // of the slowest
+    int32_t repeats = 1;     // how many times the bundle runs
+    bool endsOnBoundary = false;
+};
 
 } // namespace
 
@@ -204,8 +213,8 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     const std::string_view text = instruction.text();
     if (listing)
         log.report(Log::INFO_OTHER(object.location(), listedPipe, text));
-    const auto end = std::ranges::find(text, ' ');
-    const std::string_view mnemonic(text.begin(), end);
+    const size_t end = std::min(text.find(' '), text.size());
+    const std::string_view mnemonic = text.substr(0, end);
     const Operation *operation = operations.find(mnemonic);
     if (!operation) {
         log.report(Log::ERR_INVALID_OPERATION(instruction.location(), mnemonic));
@@ -213,11 +222,10 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     }
     if (operation->isUnsupported || operation->lacksTiming)
         warnOf(*operation, instruction.location());
-    const auto operands = std::find_if(end, text.end(), [](char character) { return character != ' '; });
-    pending.instructions.emplace_back(*operation, instruction, std::string_view(operands, text.end()));
-    pending.classFlags |= operation->classFlags;
-    if (operation->classFlags & BundleRepeat)
-        pending.repeats = repeatCount(pending.instructions.back());
+    size_t operands = end;
+    while (operands < text.size() && text[operands] == ' ')
+        ++operands;
+    pending.add(*operation, instruction, text.substr(operands));
     return true;
 }
 
@@ -287,7 +295,7 @@ bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const Sourc
         log.report(Log::ERR_ALREADY_DEFINED_SYMBOL(location, what));
     else if (writer.labels.contains(name))
         log.report(Log::ERR_ALREADY_DEFINED_LABEL(location, what));
-    else if (tables::hasMnemonic(platform.forms, name))
+    else if (operations.isMnemonic(name))
         log.report(Log::ERR_CANNOT_BE_KEYWORD(location, what));
     else
         return true;
@@ -370,16 +378,9 @@ void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
 }
 
 void Kalmira2Assembler::State::updateLatencyCounters() {
-    uint32_t latency = 0;
-    for (const ParsedInstruction &instruction : pending.instructions) {
-        const Operation &operation = *instruction.operation;
-        const bool isControl = operation.classFlags & BranchUnitControl;
-        latency =
-            std::max(latency, isControl ? static_cast<uint32_t>(platform.delaySlots) : operation.latency);
-    }
     const bool isBranch = pending.classFlags & BranchWithDelaySlots;
     const int32_t repeats = pending.classFlags & RepeatsUncounted ? 0 : pending.repeats - 1;
-    if (uint32_t late = counters.countLatency(latency, isBranch, static_cast<uint32_t>(repeats)))
+    if (uint32_t late = counters.countLatency(pending.latency, isBranch, static_cast<uint32_t>(repeats)))
         log.report(Log::WARN_SIDE_EFFECTS_AFTER_DELAYSLOTS(pending.instructions.front().location(), late));
 }
 

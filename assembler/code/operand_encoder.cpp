@@ -135,7 +135,7 @@ OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
     // Its bits are known once the delay slots or the label are.
     encoded_->branchSizeField = {field.position, field.width};
     if (instruction_->operation->endsAtLabel)
-        encoded_->label = operand.text;
+        encoded_->label = operand.text();
     return Fit::Yes;
 }
 

@@ -39,7 +39,7 @@ private:
     Fit checkSlotWidth(const OperandField &highest, int slotBits);
 
     std::string_view operandOf(const OperandField &field) const {
-        return instruction_->operands[field.operand].text;
+        return instruction_->operands[field.operand].text();
     }
     void pack(const OperandField &field, uint64_t bits) { encoded_->word |= bits << field.position; }
     void report(const Log::LogMessage &message) { log_.report(message); }

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <span>
 #include <string>
 #include <utility>
@@ -82,17 +81,9 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
 
 } // namespace
 
-// Takes the unit's last letter, what follows it, and the end: there mnemonics differ most.
-size_t OperationTable::slotOf(std::string_view mnemonic) {
-    uint32_t start = 0;
-    uint32_t end = 0;
-    if (mnemonic.size() < 7)
-        return mnemonic.size();
-    std::memcpy(&start, mnemonic.data() + 3, sizeof start);
-    std::memcpy(&end, mnemonic.data() + mnemonic.size() - sizeof end, sizeof end);
-    return (start * 0x9E3779B1u ^ end * 0x85EBCA77u) >> 24;
+bool OperationTable::isMnemonic(std::string_view name) const {
+    return unitOf(name) != FunctionalUnitCount && tables::hasMnemonic(platform_.forms, name);
 }
-static_assert(OperationTable::RecentCount == 256);
 
 OperationTable::Recent OperationTable::look(std::string_view mnemonic) {
     if (auto known = operations_.find(mnemonic); known != operations_.end())
@@ -141,14 +132,16 @@ bool OperationTable::describe(std::string_view mnemonic, Operation &operation) c
     operation.swizzledUnit = swizzledUnit(mnemonic);
     operation.isUnsupported =
         chip_.isKT7310() && std::ranges::find(missingOnKT7310, mnemonic) != missingOnKT7310.end();
-    if (!timings_) {
+    if (timings_) {
+        operation.analyzerIndex = timings_->indexOf(mnemonic);
+        operation.lacksTiming = operation.analyzerIndex == -1;
+        operation.classFlags = operation.lacksTiming ? 0 : timings_->flags(operation.analyzerIndex);
+        operation.latency =
+            operation.lacksTiming ? timings_->maxLatency() : timings_->latency(operation.analyzerIndex);
+    } else {
         operation.classFlags = classFlagsByName(mnemonic);
-        return true;
     }
-    operation.analyzerIndex = timings_->indexOf(mnemonic);
-    operation.lacksTiming = operation.analyzerIndex == -1;
-    operation.classFlags = operation.lacksTiming ? 0 : timings_->flags(operation.analyzerIndex);
-    operation.latency =
-        operation.lacksTiming ? timings_->maxLatency() : timings_->latency(operation.analyzerIndex);
+    if (operation.classFlags & BranchUnitControl)
+        operation.latency = static_cast<uint32_t>(platform_.delaySlots);
     return true;
 }

@@ -38,10 +38,10 @@ uint16_t lanesOfElement(std::string_view text) {
 
 uint16_t laneMaskOf(uint64_t classFlags, const Operands &operands) {
     if (classFlags & LaneSet)
-        return operands.count() > 0 ? lanesOfSet(operands[0].text) : allLanes;
+        return operands.count() > 0 ? lanesOfSet(operands[0].text()) : allLanes;
     if (classFlags & LanePattern)
-        return operands.count() > 2 ? lanesOfPattern(operands[2].text) : allLanes;
+        return operands.count() > 2 ? lanesOfPattern(operands[2].text()) : allLanes;
     if (classFlags & LaneNumber)
-        return operands.count() > 0 ? lanesOfElement(operands[0].text) : allLanes;
+        return operands.count() > 0 ? lanesOfElement(operands[0].text()) : allLanes;
     return allLanes;
 }

@@ -36,7 +36,7 @@ struct Operation {
     FunctionalUnit unit = FunctionalUnitCount;
     uint64_t classFlags = 0;           // ClassFlags
     int32_t analyzerIndex = -1;        // in the AnalyzerTable
-    uint32_t latency = 0;              // cycles until its results are ready
+    uint32_t latency = 0;              // cycles until its results, or its target, are there
     bool takesSymbols = false;         // an immediate may be a symbol
     RelocationKind symbolRelocation{}; // how it is then relocated
     bool endsAtLabel = false;          // its branch-size field is for a label, not for delay slots

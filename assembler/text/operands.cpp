@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr int maximumDigits = 9; // no number with so few is out of range
+constexpr size_t maximumDigits = 9; // no number with so few is out of range
 
 bool isSeparator(char character) {
     return character == ' ' || character == ',';
@@ -14,23 +14,25 @@ const char *take(Operand &operand, const char *const begin, const char *const en
     const bool isRegister = letter == 'i' || letter == 'v';
     const char *const digits = begin + isRegister;
     const char *position = digits;
-    int32_t value = 0;
+    uint32_t value = 0;
     for (; position != end; ++position) {
-        const auto digit = static_cast<uint8_t>(*position - '0');
-        if (digit > 9 || position - digits == maximumDigits)
+        const auto digit = static_cast<uint32_t>(*position - '0');
+        if (digit > 9)
             break;
         value = value * 10 + digit;
     }
-    const bool isPlain = position != digits && (position == end || isSeparator(*position));
-    if (!isPlain)
-        while (position != end && !isSeparator(*position))
-            ++position;
-    operand.text = {begin, static_cast<size_t>(position - begin)};
-    operand.value = value;
-    operand.kind = !isPlain        ? Operand::Other
-                   : !isRegister   ? Operand::Decimal
+    const auto count = static_cast<size_t>(position - digits);
+    operand.begin = begin;
+    operand.value = static_cast<int32_t>(value);
+    operand.kind = !isRegister     ? Operand::Decimal
                    : letter == 'i' ? Operand::IntegerRegister
                                    : Operand::VectorRegister;
+    if (count == 0 || count > maximumDigits || (position != end && !isSeparator(*position))) {
+        operand.kind = Operand::Other;
+        while (position != end && !isSeparator(*position))
+            ++position;
+    }
+    operand.length = static_cast<uint32_t>(position - begin);
     return position;
 }
 

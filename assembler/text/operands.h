@@ -13,9 +13,12 @@
 struct Operand {
     enum Kind : uint8_t { Other, IntegerRegister, VectorRegister, Decimal };
 
-    std::string_view text;
-    Kind kind;
+    std::string_view text() const { return {begin, length}; }
+
+    const char *begin;
+    uint32_t length;
     int32_t value; // of the number or the register's; nothing for others
+    Kind kind;
 };
 
 // What stands between the blanks and commas.
@@ -33,7 +36,7 @@ public:
     std::span<const Operand> known() const { return {operands_.data(), std::min(count_, Capacity)}; }
 
 private:
-    static constexpr Operand none{"", Operand::Other, 0};
+    static constexpr Operand none{"", 0, 0, Operand::Other};
 
     std::array<Operand, Capacity> operands_;
     size_t count_ = 0;
