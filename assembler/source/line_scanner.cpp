@@ -1,7 +1,9 @@
 #include "assembler/source/line_scanner.h"
 
+#include "assembler/text/character_block.h"
+
+#include <algorithm>
 #include <array>
-#include <bit>
 #include <cstring>
 
 namespace {
@@ -59,55 +61,41 @@ struct Output {
 Kind kindOf(char character) {
     return kinds[static_cast<uint8_t>(character)];
 }
-bool isPlain(char character) {
-    return kindOf(character) == Kind::Plain;
-}
 bool isBadInCode(char character) {
     return kindOf(character) == Kind::Bad;
 }
 
-// Sixteen characters that are looked at together; a comparison sets all bits of a byte, or none.
-using Characters = uint8_t __attribute__((vector_size(16)));
-
-Characters load(const char *text) {
-    Characters characters;
-    std::memcpy(&characters, text, sizeof characters);
-    return characters;
+CharacterBlock arePlain(CharacterBlock characters) {
+    CharacterBlock others =
+        (characters == '"') | (characters == '/') | (characters == '\\') | (characters == 0x7F);
+    return (characters > ' ') & ~others;
 }
 
-Characters arePlain(Characters characters) {
-    return Characters(characters > ' ') & Characters(characters < 0x7F) & Characters(characters != '"') &
-           Characters(characters != '/') & Characters(characters != '\\');
-}
-
-// The place of the first byte that isn't 0.
-size_t findSet(Characters bytes) {
-    static_assert(std::endian::native == std::endian::little);
-    uint64_t halves[2];
-    std::memcpy(halves, &bytes, sizeof halves);
-    return halves[0] ? std::countr_zero(halves[0]) / 8 : 8 + std::countr_zero(halves[1]) / 8;
-}
-
-// Most of a source is words with a single blank between them. Copies as many as there are, and returns the
-// end of the copy.
-char *copyWords(const char *&next, const char *end, char *out) {
-    constexpr size_t size = sizeof(Characters);
-    const char *from = next;
-    size_t copied = size;
-    while (copied == size && end - from > ptrdiff_t(size)) {
-        Characters characters = load(from);
-        Characters blanks = Characters(characters == ' ') | Characters(characters == '\t');
-        Characters others = ~arePlain(characters) & ~(blanks & arePlain(load(from + 1)));
-        Characters normalised = (characters & ~blanks) | (blanks & ' ');
+// Copies the text up to the first place that needs a closer look, and returns how many lines ended before.
+// Most of a source is words with a single blank between them or before the first; that one stays until the
+// line is read.
+uint32_t copyPlainText(const char *&next, const char *end, char *&out) {
+    constexpr ptrdiff_t size = sizeof(CharacterBlock);
+    uint32_t lines = 0;
+    while (end - next >= size) {
+        CharacterBlock characters = loadBlock(next);
+        CharacterBlock plain = arePlain(characters);
+        CharacterBlock lineFeeds = characters == '\n';
+        CharacterBlock blanks = (characters == ' ') | (characters == '\t');
+        CharacterBlock beforePlain = __builtin_shufflevector(plain, CharacterBlock{}, 1, 2, 3, 4, 5, 6, 7, 8,
+                                                             9, 10, 11, 12, 13, 14, 15, 16);
+        CharacterBlock normalised = (characters & ~blanks) | (blanks & ' ');
         std::memcpy(out, &normalised, size);
-        copied = findSet(others);
-        from += copied;
+        ptrdiff_t copied = countLeadingSet(plain | lineFeeds | (blanks & beforePlain));
+        // Whether a blank at the end is one of these shows with the next sixteen.
+        bool isAll = copied >= size - 1;
+        lines += isAll ? countSet(lineFeeds) : std::count(next, next + copied, '\n');
+        next += copied;
         out += copied;
+        if (!isAll)
+            break;
     }
-    while (from != end && isPlain(*from))
-        *out++ = *from++;
-    next = from;
-    return out;
+    return lines;
 }
 
 } // namespace
@@ -118,21 +106,33 @@ void LineScanner::scan(std::string_view text, char *&out) {
     Output output{out};
     State state = isInsideComment_ ? State::Block : State::LineStart;
     State beforeSlash = State::LineStart; // also before a comment
-    const char *lineStart = next;
     badCharacter_.reset();
 
     auto finishLine = [&] {
         if (state == State::Slash)
             output.put('/');
         output.finishLine();
-        out = output.end;
         state = state == State::Block || state == State::BlockStar ? State::Block : State::LineStart;
         beforeSlash = State::LineStart;
         ++lineCount_;
-        lineStart = next;
+    };
+    // The line that holds the character is given up.
+    auto stopAt = [&](char character) {
+        badCharacter_ = character;
+        while (output.end != out && output.end[-1] != '\n')
+            --output.end;
+        out = output.end;
     };
 
     while (next != end) {
+        if ((state == State::LineStart || state == State::Code) && !output.blanks) {
+            const char *begin = next;
+            lineCount_ += copyPlainText(next, end, output.end);
+            if (next != begin)
+                state = next[-1] == '\n' ? State::LineStart : State::Code;
+            if (next == end)
+                break;
+        }
         char character = *next++;
         Kind kind = kindOf(character);
         if (kind == Kind::LineFeed || kind == Kind::CarriageReturn) {
@@ -148,7 +148,6 @@ void LineScanner::scan(std::string_view text, char *&out) {
             switch (kind) {
             case Kind::Plain:
                 output.put(character);
-                output.end = copyWords(next, end, output.end);
                 state = State::Code;
                 break;
             case Kind::Space:
@@ -169,8 +168,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
                 state = State::Slash;
                 break;
             default:
-                badCharacter_ = character;
-                return;
+                return stopAt(character);
             }
             break;
         case State::Slash:
@@ -179,8 +177,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
             } else if (character == '/') {
                 state = State::LineComment;
             } else if (isBadInCode(character)) {
-                badCharacter_ = character;
-                return;
+                return stopAt(character);
             } else {
                 output.put('/');
                 output.put(character);
@@ -189,8 +186,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
             break;
         case State::Escape:
             if (isBadInCode(character)) {
-                badCharacter_ = character;
-                return;
+                return stopAt(character);
             }
             output.put(character);
             state = State::Code;
@@ -224,7 +220,8 @@ void LineScanner::scan(std::string_view text, char *&out) {
             break;
         }
     }
-    if (next != lineStart)
+    if (!text.empty() && text.back() != '\n' && text.back() != '\r')
         finishLine();
+    out = output.end;
     isInsideComment_ = state == State::Block;
 }

@@ -46,14 +46,11 @@ SourceLine LineRun::first() const {
 void LineRun::dropFirst(std::string_view firstText) {
     text += firstText.size() + 1;
     line += !hasOneNumber;
-    skipEmptyLines();
+    skipToText();
 }
 
-void LineRun::skipEmptyLines() {
-    while (text != end && *text == '\n') {
-        ++text;
-        line += !hasOneNumber;
-    }
+bool LineRun::reaches(const char *next) const {
+    return end == next || (end + 1 == next && *end == ' ');
 }
 
 LineList::Iterator::Iterator(Runs::const_iterator next, Runs::const_iterator end) : next_(next), end_(end) {
@@ -81,10 +78,9 @@ void LineList::moveCodeTo(LineList &other) {
     while (!runs_.empty() && *runs_.front().text != '.') {
         LineRun &rest = runs_.front();
         LineRun code = rest;
-        // An empty line that precedes the directive stays with the code.
         do {
-            rest.text = static_cast<const char *>(std::memchr(rest.text, '\n', rest.end - rest.text)) + 1;
-            rest.line += !rest.hasOneNumber;
+            const void *lineFeed = std::memchr(rest.text, '\n', rest.end - rest.text);
+            rest.dropFirst({rest.text, static_cast<const char *>(lineFeed)});
         } while (!rest.isEmpty() && *rest.text != '.');
         code.end = rest.text;
         other.append(code, rest.line);
@@ -98,7 +94,7 @@ void LineList::append(const SourceLine &line) {
     if (text.empty())
         return;
     const char *end = text.data() + text.size() + 1;
-    if (!runs_.empty() && runs_.back().end == text.data() && runs_.back().file == line.file()) {
+    if (!runs_.empty() && runs_.back().reaches(text.data()) && runs_.back().file == line.file()) {
         LineRun &last = runs_.back();
         // A run of a single line can still become one of either kind.
         if (line.line() == last.line && nextLine_ == last.line + 1u)
@@ -115,10 +111,10 @@ void LineList::append(const SourceLine &line) {
 }
 
 void LineList::append(LineRun run, uint32_t nextLine) {
-    run.skipEmptyLines();
+    run.skipToText();
     if (run.isEmpty())
         return;
-    if (!runs_.empty() && runs_.back().end == run.text && runs_.back().file == run.file &&
+    if (!runs_.empty() && runs_.back().reaches(run.text) && runs_.back().file == run.file &&
         !runs_.back().hasOneNumber && !run.hasOneNumber && nextLine_ == run.line)
         runs_.back().end = run.end;
     else
@@ -127,13 +123,14 @@ void LineList::append(LineRun run, uint32_t nextLine) {
 }
 
 void LineList::prepend(LineRun run) {
-    run.skipEmptyLines();
+    run.skipToText();
     if (!run.isEmpty())
         runs_.push_front(run);
 }
 
 std::string_view LineList::lastText() const {
     std::string_view text(runs_.back().text, runs_.back().end - runs_.back().text);
-    text = text.substr(0, text.find_last_not_of('\n') + 1);
-    return text.substr(text.rfind('\n') + 1);
+    text = text.substr(0, text.find_last_not_of("\n ") + 1);
+    text = text.substr(text.rfind('\n') + 1);
+    return text.substr(text.find_first_not_of(' '));
 }

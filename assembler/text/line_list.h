@@ -46,8 +46,9 @@ struct Nesting {
     uint32_t includes : 8 = 0;
 };
 
-// Lines that follow each other in one file, as they lie in memory: each ends with a line feed, and one
-// without text only counts. So a source that needs no change costs its text and nothing more.
+// Lines that follow each other in one file, as they lie in memory: each ends with a line feed, blanks before
+// its text don't belong to it, and one without text only counts. So a source that needs no change costs its
+// text and nothing more.
 struct LineRun {
     const char *text = nullptr;
     const char *end = nullptr;
@@ -60,7 +61,13 @@ struct LineRun {
     SourceLine first() const;
     // Goes on behind the first line, whose text is given, to the next one with text.
     void dropFirst(std::string_view firstText);
-    void skipEmptyLines();
+    // Goes on to the first character of a line's text.
+    void skipToText() {
+        for (; text != end && (*text == '\n' || *text == ' '); ++text)
+            line += *text == '\n' && !hasOneNumber;
+    }
+    // Whether the text there follows this run, at most behind a blank.
+    bool reaches(const char *next) const;
 };
 
 // Lines to be taken from the front, one by one. None of them is empty.

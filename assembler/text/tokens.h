@@ -91,7 +91,9 @@ inline bool isTokenDelimiter(char character) {
 inline bool isLabelDefinition(std::string_view text) {
     return text.ends_with(':') && text.find_first_of(" ,") == std::string_view::npos;
 }
-bool isDirective(std::string_view text);
+inline bool isDirective(std::string_view text) {
+    return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
+}
 
 struct RegisterName {
     char file; // 'I' or 'V'
