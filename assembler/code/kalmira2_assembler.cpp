@@ -239,7 +239,7 @@ void Kalmira2Assembler::State::warnOf(const Operation &operation, const SourceLo
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
 // run can do so for all labels.
 void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) {
-    if (following.empty() || (!options.optimizeLabels && *following.frontRun().text != '.'))
+    if (following.empty() || (!options.optimizeLabels && following.frontRun().firstCharacter() != '.'))
         return;
     for (const SourceLine line : following) {
         const std::string_view text = line.text();

@@ -35,17 +35,17 @@ void Parser::reset() {
 }
 
 void Parser::run() {
-    // The analyzer comes back to the lines at the end. Without it only a bundle that is still open needs
-    // them.
-    constexpr uint32_t linesBetweenReleases = 4096;
     LineList &lines = reader_.lines;
-    for (uint32_t count = 1; !lines.empty(); ++count) {
+    const TextPiece *lastPiece = nullptr;
+    while (!lines.empty()) {
+        const TextPiece *piece = lines.frontRun().piece;
         SourceLine line = lines.takeFront();
         parseLine(line);
-        if (options_.noAnalyzer && count >= linesBetweenReleases &&
-            !Kalmira2Assembler::isPipeSeparator(line.text())) {
-            reader_.releaseBefore(line);
-            count = 0;
+        // The analyzer comes back to the lines at the end. Without it only a bundle that is still open needs
+        // them.
+        if (piece != lastPiece && options_.noAnalyzer && !Kalmira2Assembler::isPipeSeparator(line.text())) {
+            reader_.dropBefore(piece);
+            lastPiece = piece;
         }
     }
     commitLineRow();
@@ -95,7 +95,7 @@ void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
         std::optional<std::string> text = substituteExpressions(log_, line.text(), line.location());
         if (!text)
             return;
-        code = line.withText(reader_.texts.addLine(*text));
+        code = line.withText(reader_.texts.addLine(*text).text);
     }
     assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
     if (options_.debugInfo && section_.kind == CodeSection &&
