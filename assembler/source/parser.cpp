@@ -35,15 +35,14 @@ void Parser::reset() {
 }
 
 void Parser::run() {
-    // The analyzer comes back to the lines at the end. Without it only a bundle that is still open needs
-    // them.
+    // Only a bundle that is still open needs lines that were taken.
     constexpr uint32_t linesBetweenReleases = 4096;
     LineList &lines = reader_.lines;
+    reader_.beginParsing();
     for (uint32_t count = 1; !lines.empty(); ++count) {
         SourceLine line = lines.takeFront();
         parseLine(line);
-        if (options_.noAnalyzer && count >= linesBetweenReleases &&
-            !Kalmira2Assembler::isPipeSeparator(line.text())) {
+        if (count >= linesBetweenReleases && !Kalmira2Assembler::isPipeSeparator(line.text())) {
             reader_.releaseBefore(line);
             count = 0;
         }

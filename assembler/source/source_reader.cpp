@@ -1,6 +1,7 @@
 #include "assembler/source/source_reader.h"
 
 #include "assembler/source/line_scanner.h"
+#include "assembler/source/preprocessor_directives.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
@@ -20,6 +21,20 @@ size_t wholeLines(std::string_view text) {
         return lineFeed + 1;
     size_t carriageReturn = text.substr(0, text.empty() ? 0 : text.size() - 1).rfind('\r');
     return carriageReturn == std::string_view::npos ? 0 : carriageReturn + 1;
+}
+
+// Whether the preprocessor has something to do in these lines, or to say about them.
+bool concernsPreprocessor(std::string_view lines) {
+    for (size_t point = lines.find('.'); point != std::string_view::npos;
+         point = lines.find('.', point + 1)) {
+        const std::string_view before = lines.substr(0, point);
+        if (!before.empty() && !before.ends_with('\n') && !before.ends_with("\n ") && before != " ")
+            continue;
+        const std::string_view line = lines.substr(point, lines.find('\n', point) - point);
+        if (line == "." || preprocessorDirectiveIndex(directiveWord(line)) != PreprocessorDirective::None)
+            return true;
+    }
+    return false;
 }
 
 } // namespace
@@ -43,7 +58,9 @@ bool SourceReader::readFile(LineRun run, LineList &into) {
     const std::string &name = run.file.text();
     if (name == "-")
         return readLines(*std::cin.rdbuf(), run, into);
-    std::ifstream stream(resolvePath(name), std::ios::binary);
+    std::ifstream included;
+    std::ifstream &stream = run.nesting.includes == 0 ? mainFile_ : included;
+    stream.open(resolvePath(name), std::ios::binary);
     if (!stream) {
         log_.report(Log::ERR_FILE_NOT_FOUND(name));
         return false;
@@ -56,11 +73,21 @@ bool SourceReader::readLines(std::streambuf &stream, LineRun run, LineList &into
     LineScanner scanner;
     std::vector<char> buffer(ChunkSize);
     size_t pending = 0; // bytes of an unfinished line at the buffer's start
+    // A small file is read once, and so is what can't be wound back.
+    std::streamoff offset = 0;
+    bool canReadAgain = false;
+    if (&stream == mainFile_.rdbuf()) {
+        const std::streamoff size = stream.pubseekoff(0, std::ios::end);
+        canReadAgain =
+            stream.pubseekoff(0, std::ios::beg) == std::streampos(0) && size > std::streamoff{ChunkSize};
+    }
     while (size_t read = stream.sgetn(buffer.data() + pending, buffer.size() - pending)) {
         std::string_view text(buffer.data(), pending + read);
         size_t whole = wholeLines(text);
-        if (!scan(scanner, text.substr(0, whole), run, into))
+        if (!scan(scanner, text.substr(0, whole), run, into,
+                  canReadAgain ? std::optional(offset) : std::nullopt))
             return false;
+        offset += static_cast<std::streamoff>(whole);
         pending = text.size() - whole;
         std::memmove(buffer.data(), buffer.data() + whole, pending);
         if (pending == buffer.size())
@@ -69,15 +96,23 @@ bool SourceReader::readLines(std::streambuf &stream, LineRun run, LineList &into
     return scan(scanner, {buffer.data(), pending}, run, into) && finish(scanner, run, into);
 }
 
-bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run, LineList &into) {
-    TextStore &store = run.nesting.includes == 0 ? mainText_ : texts;
-    char *begin = store.reserve(text.size() + LineScanner::OutputSlack);
+bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run, LineList &into,
+                        std::optional<std::streamoff> offset) {
+    const bool beginsInsideComment = scanner.isInsideComment();
+    char *begin = texts.reserve(text.size() + LineScanner::OutputSlack);
     char *end = begin;
     run.line = scanner.lineCount() + 1;
     scanner.scan(text, end);
-    store.keep(end - begin);
     run.text = begin;
     run.end = end;
+    run.skipToText();
+    if (offset && !run.isEmpty() && !beginsInsideComment && !scanner.isInsideComment() &&
+        !scanner.badCharacter() && !concernsPreprocessor({run.text, run.end})) {
+        run.stored = &storedLines_.emplace_back(*this, *offset, text.size(), run.first().location());
+        run.text = run.end = nullptr;
+    } else {
+        texts.keep(end - begin);
+    }
     into.append(run, scanner.lineCount() + 1);
     std::optional<uint8_t> bad = scanner.badCharacter();
     if (!bad)
@@ -88,6 +123,30 @@ bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run
     else
         log_.report(Log::ERR_INVALID_NONPRINT(location, *bad));
     return false;
+}
+
+std::string_view SourceReader::FileLines::load() {
+    std::string text(size_, '\0');
+    reader_.mainFile_.clear();
+    reader_.mainFile_.seekg(offset_);
+    reader_.mainFile_.read(text.data(), static_cast<std::streamsize>(size_));
+
+    TextStore &store = reader_.isParsing_ ? reader_.readAgain_ : reader_.texts;
+    char *begin = store.reserve(size_ + LineScanner::OutputSlack);
+    char *end = begin;
+    LineScanner scanner;
+    scanner.scan(text, end);
+    LineRun lines;
+    lines.text = begin;
+    lines.end = end;
+    lines.skipToText();
+    if (!reader_.mainFile_ || scanner.badCharacter() || scanner.isInsideComment() || lines.isEmpty()) {
+        reader_.log_.report(
+            Log::ERR_FILEERR_GENERAL_STRING(location_, "The file was changed while it was read"));
+        return "#\n"; // a line that says nothing
+    }
+    store.keep(end - begin);
+    return {lines.text, lines.end};
 }
 
 bool SourceReader::finish(const LineScanner &scanner, LineRun run, const LineList &read) {

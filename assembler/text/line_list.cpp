@@ -5,7 +5,7 @@
 
 char *TextStore::reserve(size_t bytes) {
     if (bytes > room_) {
-        constexpr size_t LargestBlock = 1 << 20;
+        constexpr size_t LargestBlock = 1 << 18;
         room_ = std::max(bytes, nextBlock_);
         nextBlock_ = std::min(2 * nextBlock_, LargestBlock);
         // Left as it is: pages that no text reaches cost nothing.
@@ -38,6 +38,15 @@ void TextStore::releaseBefore(std::string_view text) {
         blocks_.erase(blocks_.begin(), block);
 }
 
+void LineRun::load() {
+    if (!stored)
+        return;
+    const std::string_view lines = stored->load();
+    text = lines.data();
+    end = text + lines.size();
+    stored = nullptr;
+}
+
 SourceLine LineRun::first() const {
     const void *lineEnd = std::memchr(text, '\n', end - text);
     return {{text, static_cast<const char *>(lineEnd)}, line, file};
@@ -50,23 +59,30 @@ void LineRun::dropFirst(std::string_view firstText) {
 }
 
 bool LineRun::reaches(const char *next) const {
-    return end == next || (end + 1 == next && *end == ' ');
+    return end && (end == next || (end + 1 == next && *end == ' '));
 }
 
-LineList::Iterator::Iterator(Runs::const_iterator next, Runs::const_iterator end) : next_(next), end_(end) {
-    if (next_ != end_)
-        run_ = *next_++;
+LineList::Iterator::Iterator(Runs::iterator next, Runs::iterator end) : next_(next), end_(end) {
+    startNextRun();
+}
+
+void LineList::Iterator::startNextRun() {
+    if (next_ == end_)
+        return;
+    next_->load();
+    run_ = *next_++;
 }
 
 LineList::Iterator &LineList::Iterator::operator++() {
     run_.dropFirst(run_.first().text());
-    if (run_.isEmpty() && next_ != end_)
-        run_ = *next_++;
+    if (run_.isEmpty())
+        startNextRun();
     return *this;
 }
 
 SourceLine LineList::takeFront() {
     LineRun &run = runs_.front();
+    run.load();
     SourceLine line = run.first();
     run.dropFirst(line.text());
     if (run.isEmpty())
@@ -75,8 +91,13 @@ SourceLine LineList::takeFront() {
 }
 
 void LineList::moveCodeTo(LineList &other) {
-    while (!runs_.empty() && *runs_.front().text != '.') {
+    while (!runs_.empty() && (runs_.front().stored || *runs_.front().text != '.')) {
         LineRun &rest = runs_.front();
+        if (rest.stored) {
+            other.runs_.push_back(rest);
+            runs_.pop_front();
+            continue;
+        }
         LineRun code = rest;
         do {
             const void *lineFeed = std::memchr(rest.text, '\n', rest.end - rest.text);
@@ -114,7 +135,7 @@ void LineList::append(LineRun run, uint32_t nextLine) {
     run.skipToText();
     if (run.isEmpty())
         return;
-    if (!runs_.empty() && runs_.back().reaches(run.text) && runs_.back().file == run.file &&
+    if (!run.stored && !runs_.empty() && runs_.back().reaches(run.text) && runs_.back().file == run.file &&
         !runs_.back().hasOneNumber && !run.hasOneNumber && nextLine_ == run.line)
         runs_.back().end = run.end;
     else
@@ -129,6 +150,7 @@ void LineList::prepend(LineRun run) {
 }
 
 std::string_view LineList::lastText() const {
+    runs_.back().load();
     std::string_view text(runs_.back().text, runs_.back().end - runs_.back().text);
     text = text.substr(0, text.find_last_not_of("\n ") + 1);
     text = text.substr(text.rfind('\n') + 1);

@@ -46,18 +46,30 @@ struct Nesting {
     uint32_t includes : 8 = 0;
 };
 
+// Lines that aren't in memory as long as nobody looks at them.
+class StoredLines {
+public:
+    // The lines as a LineRun has them, from the text of the first one on.
+    virtual std::string_view load() = 0;
+
+protected:
+    ~StoredLines() = default;
+};
+
 // Lines that follow each other in one file, as they lie in memory: each ends with a line feed, blanks before
 // its text don't belong to it, and one without text only counts. So a source that needs no change costs its
-// text and nothing more.
+// text at the most.
 struct LineRun {
     const char *text = nullptr;
     const char *end = nullptr;
+    StoredLines *stored = nullptr; // until they are loaded
     InternedString file;
     uint32_t line : 31 = 0;        // number of the first one
     uint32_t hasOneNumber : 1 = 0; // what a macro call became: every line has the number of the call
     Nesting nesting{};
 
-    bool isEmpty() const { return text == end; }
+    bool isEmpty() const { return text == end && !stored; }
+    void load();
     SourceLine first() const;
     // Goes on behind the first line, whose text is given, to the next one with text.
     void dropFirst(std::string_view firstText);
@@ -92,11 +104,12 @@ public:
     private:
         friend class LineList;
         using Runs = std::deque<LineRun>;
-        Iterator(Runs::const_iterator next, Runs::const_iterator end);
+        Iterator(Runs::iterator next, Runs::iterator end);
+        void startNextRun();
 
         LineRun run_; // what is left of it
-        Runs::const_iterator next_;
-        Runs::const_iterator end_;
+        Runs::iterator next_;
+        Runs::iterator end_;
     };
 
     Iterator begin() const { return {runs_.begin(), runs_.end()}; }
@@ -105,10 +118,14 @@ public:
     bool empty() const { return runs_.empty(); }
     void clear() { runs_.clear(); }
     // The run that the next line belongs to; there must be one.
-    const LineRun &frontRun() const { return runs_.front(); }
+    const LineRun &frontRun() const {
+        runs_.front().load();
+        return runs_.front();
+    }
     SourceLine takeFront();
 
-    // Moves the lines before the next one that begins with a point to the end of another list.
+    // Moves the lines before the next one that begins with a point, and stored ones, to the end of another
+    // list.
     void moveCodeTo(LineList &other);
 
     // The line's text must be part of a run or come from TextStore::addLine.
@@ -127,7 +144,7 @@ public:
     size_t runCount() const { return runs_.size(); }
 
 private:
-    std::deque<LineRun> runs_; // each begins with a line that has text
-    uint32_t nextLine_ = 0;    // number of a line that would follow the last one
+    mutable std::deque<LineRun> runs_; // each begins with a line that has text; looking at it loads it
+    uint32_t nextLine_ = 0;            // number of a line that would follow the last one
     Nesting nesting_;
 };
