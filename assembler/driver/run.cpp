@@ -82,7 +82,7 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
         SourceReader reader(log);
         const bool hasObject =
             reader.openFile(input) && assembleSource(log, reader, object, platform, options);
-        reader.texts = {}; // an object needs the names of files only
+        reader.releaseText();
         if (hasObject)
             bytes = makeElfObject(log, object, input, platform, options);
     } else {

@@ -41,9 +41,8 @@ void Parser::run() {
         const TextPiece *piece = lines.frontRun().piece;
         SourceLine line = lines.takeFront();
         parseLine(line);
-        // The analyzer comes back to the lines at the end. Without it only a bundle that is still open needs
-        // them.
-        if (piece != lastPiece && options_.noAnalyzer && !Kalmira2Assembler::isPipeSeparator(line.text())) {
+        // Of the lines taken only those of an open bundle are still needed.
+        if (piece != lastPiece && !Kalmira2Assembler::isPipeSeparator(line.text())) {
             reader_.dropBefore(piece);
             lastPiece = piece;
         }

@@ -56,6 +56,14 @@ void SourceReader::dropBefore(const TextPiece *piece) {
     present_.erase(present_.begin(), first);
 }
 
+void SourceReader::releaseText() {
+    lines = {};
+    texts = {};
+    present_.clear();
+    pieces_.clear();
+    spareBuffers_.clear();
+}
+
 LineList SourceReader::readIncluded(std::string_view name, Nesting nesting) {
     LineList included;
     InternedString file = names.intern(name);

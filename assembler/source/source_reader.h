@@ -39,6 +39,8 @@ public:
     void skipAll();
     // Lets the text of the pieces before this one go. Lines that were taken from them lose theirs.
     void dropBefore(const TextPiece *piece);
+    // Frees all text. Only the names of the files stay.
+    void releaseText();
 
     // The lines of another file, up to the first error if there is one.
     LineList readIncluded(std::string_view name, Nesting nesting);
