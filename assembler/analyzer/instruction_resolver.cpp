@@ -89,6 +89,7 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     const TimedVariant *variant = &variants.front();
     const size_t matched = chooseVariant({named.data(), operands.size()}, variants, variant);
     result.entryIndex = variant->index;
+    result.flags = variant->flags;
     result.uses.assign(variant->uses.begin(), variant->uses.end());
     result.isUnresolved = false;
     result.changesTheLoop = false;
