@@ -141,10 +141,10 @@ int32_t InstructionResolver::elementId(std::string_view text, std::string_view m
     int32_t part = takeNumber(text);
     if (part < 0 || !text.empty())
         return -1;
-    if (chip_.isFirstGeneration() && countsHalfParts(mnemonic, index))
+    if (!chip_.isFirstGeneration())
+        part = VectorElements(mnemonic, registry_.ids().partsPerVector).toPartIndex(part);
+    else if (countsHalfParts(mnemonic, index))
         part /= 2;
-    else if (!chip_.isFirstGeneration() && chip_.family != ChipFamily::CV9240xx)
-        part = VectorElements(mnemonic, chip_).toPartIndex(part);
     return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
 }
 
