@@ -1,8 +1,10 @@
 #include "random_kernel.h"
 
+#include <llvm/InitializePasses.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/Pass.h>
+#include <llvm/PassRegistry.h>
 #include <llvm/Transforms/InstCombine/InstCombine.h>
 #include <llvm/Transforms/Scalar.h>
 #include <llvm/Transforms/Scalar/GVN.h>
@@ -309,6 +311,8 @@ void optimise(llvm::Module &module, uint32_t seed) {
         [] { return llvm::createReassociatePass(); },
         [] { return llvm::createLCSSAPass(); },
     };
+    // Jump threading needs an analysis that it doesn't register.
+    llvm::initializeAnalysis(*llvm::PassRegistry::getPassRegistry());
     std::mt19937 random(seed ^ 0x5EED);
     llvm::legacy::PassManager passes;
     if (random() % 8)
