@@ -23,6 +23,12 @@ size_t wholeLines(std::string_view text) {
     return carriageReturn == std::string_view::npos ? 0 : carriageReturn + 1;
 }
 
+// A pipe isn't one, however much comes out of it.
+bool isLongFile(std::streambuf &stream, std::streamoff size) {
+    const std::streamoff end = stream.pubseekoff(0, std::ios::end);
+    return stream.pubseekoff(0, std::ios::beg) == std::streampos(0) && end > size;
+}
+
 // Whether the preprocessor has something to do in these lines, or to say about them.
 bool concernsPreprocessor(std::string_view lines) {
     for (size_t point = lines.find('.'); point != std::string_view::npos;
@@ -73,14 +79,8 @@ bool SourceReader::readLines(std::streambuf &stream, LineRun run, LineList &into
     LineScanner scanner;
     std::vector<char> buffer(ChunkSize);
     size_t pending = 0; // bytes of an unfinished line at the buffer's start
-    // A small file is read once, and so is what can't be wound back.
+    const bool canReadAgain = &stream == mainFile_.rdbuf() && isLongFile(stream, ChunkSize);
     std::streamoff offset = 0;
-    bool canReadAgain = false;
-    if (&stream == mainFile_.rdbuf()) {
-        const std::streamoff size = stream.pubseekoff(0, std::ios::end);
-        canReadAgain =
-            stream.pubseekoff(0, std::ios::beg) == std::streampos(0) && size > std::streamoff{ChunkSize};
-    }
     while (size_t read = stream.sgetn(buffer.data() + pending, buffer.size() - pending)) {
         std::string_view text(buffer.data(), pending + read);
         size_t whole = wholeLines(text);

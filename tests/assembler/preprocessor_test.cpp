@@ -74,6 +74,24 @@ TEST(SourceReader, CommentsAndWhiteSpace) {
               "Non-print character found outside of comment/string (code: 0x00) at line 1\n");
 }
 
+TEST(SourceReader, AFileCutShortBetweenTwoReadingsIsReported) {
+    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "cut_short.s";
+    {
+        std::ofstream file(path);
+        for (int line = 0; line != 40000; ++line)
+            file << "add r1, r2\n";
+    }
+    std::ostringstream messages;
+    Log::LogContext log(messages);
+    SourceReader reader(log);
+    ASSERT_TRUE(reader.openFile(path.string()));
+    std::filesystem::resize_file(path, 10);
+    while (!reader.lines.empty())
+        reader.lines.takeFront();
+    EXPECT_NE(messages.str().find("The file was changed while it was read"), std::string::npos);
+    std::filesystem::remove(path);
+}
+
 TEST(Preprocessor, Symbols) {
     check({
         {".set N 4\nadd r1, N\nN: \nx.N [N]", "2:add r1, 4\n3:N:\n4:x.N [4]\n"},
