@@ -82,7 +82,7 @@ void Analyzer::addInstruction(const AnalyzedInstruction &instruction, const Inst
     scheduled_.record.entryIndex = resolved_.entryIndex;
     scheduled_.issueCycle = cycle_;
     std::swap(scheduled_.uses, resolved_.uses);
-    accumulatesNow_ |= (table_.flags(resolved_.entryIndex) & Accumulates) != 0;
+    accumulatesNow_ |= (resolved_.flags & Accumulates) != 0;
     if (resolved_.isUnresolved)
         reports_.addUnresolved(scheduled_.record);
 

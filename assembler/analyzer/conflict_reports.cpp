@@ -84,7 +84,8 @@ std::string ConflictReports::describe(const Conflict &conflict) const {
         return conflictText("A shared resource", "used", mnemonic, line);
     std::string resource = registry_.resourceName(conflict.resource);
     if (resource.starts_with('V') && !chip_.isFirstGeneration())
-        resource = VectorElements(mnemonic, chip_).toElementIndex(std::move(resource));
+        resource =
+            VectorElements(mnemonic, registry_.ids().partsPerVector).toElementIndex(std::move(resource));
     return conflictText(resource, registry_.isWritten(conflict.resource) ? "written" : "used", mnemonic,
                         line);
 }

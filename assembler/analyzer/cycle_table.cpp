@@ -14,6 +14,10 @@ bool isUnit(const ResourceUse &use) {
     return 0 <= use.first && use.first < static_cast<int32_t>(unitCount);
 }
 
+bool isOpen(const ResourceUse &use) {
+    return use.first < 0;
+}
+
 bool isActive(const ScheduledInstruction &instruction, const ResourceUse &use, int64_t cycle) {
     return instruction.issueCycle + use.fromCycle <= cycle && cycle <= instruction.issueCycle + use.toCycle;
 }
@@ -40,29 +44,11 @@ void visitInOrder(const std::vector<ResourceUse> &uses, Visit visit) {
         visit(uses[i]);
 }
 
-// Calls test or set for the words that hold the bits first to last, until one call returns true. Mostly it is
-// one bit.
-template <typename Visit>
-bool anyWord(int32_t first, int32_t last, Visit visit) {
-    if (first == last)
-        return visit(static_cast<size_t>(first) / 64, uint64_t{1} << first % 64);
-    for (int32_t word = first / 64; word <= last / 64; ++word) {
-        uint64_t mask = ~uint64_t{0};
-        if (word == first / 64)
-            mask &= ~uint64_t{0} << first % 64;
-        if (word == last / 64)
-            mask &= ~uint64_t{0} >> (63 - last % 64);
-        if (visit(static_cast<size_t>(word), mask))
-            return true;
-    }
-    return false;
-}
-
 } // namespace
 
 CycleTable::CycleTable(const ResourceRegistry &registry, uint32_t reach)
     : registry_(registry), cycleMask_(std::bit_ceil(reach + 2) - 1),
-      wordsPerCycle_(static_cast<size_t>(registry.size()) / 64 + 1),
+      wordsPerCycle_(std::bit_ceil(static_cast<size_t>(registry.size()) / 64 + 1)),
       busy_(static_cast<size_t>(cycleMask_ + 1) * wordsPerCycle_),
       recorded_(static_cast<size_t>(cycleMask_ + 1) * unitCount) {}
 
@@ -78,27 +64,57 @@ void CycleTable::moveTo(int64_t cycle) {
 
 const std::vector<Conflict> &CycleTable::checkAndRecord(ScheduledInstruction &instruction) {
     conflicts_.clear();
-    if (mayCollide(instruction))
+    if (!collectClaims(instruction))
         findConflicts(instruction);
-    if (conflicts_.empty())
-        record(instruction);
+    if (conflicts_.empty()) {
+        for (const Claim &claim : claims_)
+            *claim.word |= claim.bits;
+        std::swap(recorded_[nextRecorded_++ % recorded_.size()], instruction);
+    }
     return conflicts_;
 }
 
-bool CycleTable::mayCollide(const ScheduledInstruction &instruction) {
+// Returns whether all that the instruction needs is free. Reads never collide, nor does the memory.
+bool CycleTable::collectClaims(const ScheduledInstruction &instruction) {
+    claims_.clear();
+    uint64_t taken = 0;
     for (const ResourceUse &use : instruction.uses) {
-        if (use.first < 0)
-            return true;
-        if (use.kind == UseKind::Read)
+        if (use.kind == UseKind::Read || use.first == registry_.ids().memory)
             continue;
         for (int32_t cycle = use.fromCycle; cycle <= use.toCycle; ++cycle) {
-            const uint64_t *bits = bitsOf(instruction.issueCycle + cycle);
-            if (anyWord(use.first, use.last,
-                        [&](size_t word, uint64_t mask) { return (bits[word] & mask) != 0; }))
-                return true;
+            uint64_t *words = bitsOf(instruction.issueCycle + cycle);
+            if (use.first == use.last && use.first >= 0) {
+                Claim claim = {words + use.first / 64, uint64_t{1} << use.first % 64};
+                taken |= *claim.word & claim.bits;
+                claims_.push_back(claim);
+            } else {
+                taken |= claimRange(words, use);
+            }
         }
     }
-    return false;
+    return taken == 0 && std::ranges::none_of(instruction.uses, isOpen);
+}
+
+uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) {
+    uint64_t taken = 0;
+    auto claim = [&](int32_t first, int32_t last) {
+        for (int32_t word = first / 64; word <= last / 64; ++word) {
+            uint64_t bits = ~uint64_t{0};
+            if (word == first / 64)
+                bits &= ~uint64_t{0} << first % 64;
+            if (word == last / 64)
+                bits &= ~uint64_t{0} >> (63 - last % 64);
+            taken |= words[word] & bits;
+            claims_.push_back({words + word, bits});
+        }
+    };
+    if (use.first <= use.last) {
+        claim(std::max(use.first, 0), use.last);
+    } else if (const ResourceRange *group = registry_.groupOf(use.first)) {
+        claim(group->lo, use.last); // runs on from the first register
+        claim(use.first, group->hi);
+    }
+    return taken;
 }
 
 void CycleTable::findConflicts(const ScheduledInstruction &instruction) {
@@ -143,31 +159,6 @@ bool CycleTable::readPortShared(const Slot &slot, size_t entry, const ScheduledI
            (current.lo <= earlier.lo && current.hi >= earlier.hi);
 }
 
-void CycleTable::record(ScheduledInstruction &instruction) {
-    for (const ResourceUse &use : instruction.uses) {
-        lastCycle_ = std::max(lastCycle_, instruction.issueCycle + use.toCycle);
-        if (use.kind == UseKind::Read || use.first == registry_.ids().memory) // neither ever collides
-            continue;
-        auto mark = [&](uint64_t *bits, int32_t first, int32_t last) {
-            anyWord(std::max(first, 0), last, [&](size_t word, uint64_t mask) {
-                bits[word] |= mask;
-                return false;
-            });
-        };
-        for (int32_t cycle = use.fromCycle; cycle <= use.toCycle; ++cycle) {
-            uint64_t *bits = bitsOf(instruction.issueCycle + cycle);
-            if (use.first <= use.last) {
-                mark(bits, use.first, use.last);
-            } else if (const ResourceRange *group = registry_.groupOf(use.first)) {
-                mark(bits, group->lo, use.last);
-                mark(bits, use.first, group->hi);
-            }
-        }
-    }
-    ScheduledInstruction &place = recorded_[nextRecorded_++ % recorded_.size()];
-    std::swap(place, instruction);
-}
-
 CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
     Slot slot;
     for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
@@ -191,8 +182,14 @@ CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
 }
 
 std::vector<InstructionRecord> CycleTable::openInLastCycle() const {
+    int64_t lastCycle = now_;
+    for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
+        const ScheduledInstruction &instruction = recorded_[i % recorded_.size()];
+        for (const ResourceUse &use : instruction.uses)
+            lastCycle = std::max(lastCycle, instruction.issueCycle + use.toCycle);
+    }
     std::vector<InstructionRecord> instructions;
-    for (const SlotEntry &entry : slotAt(lastCycle_))
+    for (const SlotEntry &entry : slotAt(lastCycle))
         if (entry.resource == OpenResource)
             instructions.push_back(entry.instruction->record);
     return instructions;

@@ -61,24 +61,30 @@ private:
     };
     using Slot = std::vector<SlotEntry>;
 
+    // Bits of busy_ that an instruction needs.
+    struct Claim {
+        uint64_t *word;
+        uint64_t bits;
+    };
+
     uint64_t *bitsOf(int64_t cycle) {
         return &busy_[static_cast<size_t>(cycle & cycleMask_) * wordsPerCycle_];
     }
-    bool mayCollide(const ScheduledInstruction &instruction);
+    bool collectClaims(const ScheduledInstruction &instruction);
+    uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use);
     void findConflicts(const ScheduledInstruction &instruction);
     bool readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                         size_t use) const;
-    void record(ScheduledInstruction &instruction);
     Slot slotAt(int64_t cycle) const;
 
     const ResourceRegistry &registry_;
     int64_t cycleMask_;
     size_t wordsPerCycle_;
     int64_t now_ = 0;
-    int64_t lastCycle_ = 0;
     std::vector<uint64_t> busy_;                 // a bit for each resource that is more than read, by cycle
     std::vector<ScheduledInstruction> recorded_; // a ring; enough for what can issue within reach
     size_t firstRecorded_ = 0;                   // counted from the beginning, as is the next one
     size_t nextRecorded_ = 0;
+    std::vector<Claim> claims_; // of the instruction that is checked, as are the conflicts
     std::vector<Conflict> conflicts_;
 };

@@ -89,6 +89,7 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     const TimedVariant *variant = &variants.front();
     const size_t matched = chooseVariant({named.data(), operands.size()}, variants, variant);
     result.entryIndex = variant->index;
+    result.flags = variant->flags;
     result.uses.assign(variant->uses.begin(), variant->uses.end());
     result.isUnresolved = false;
     result.changesTheLoop = false;
@@ -140,10 +141,10 @@ int32_t InstructionResolver::elementId(std::string_view text, std::string_view m
     int32_t part = takeNumber(text);
     if (part < 0 || !text.empty())
         return -1;
-    if (chip_.isFirstGeneration() && countsHalfParts(mnemonic, index))
+    if (!chip_.isFirstGeneration())
+        part = VectorElements(mnemonic, registry_.ids().partsPerVector).toPartIndex(part);
+    else if (countsHalfParts(mnemonic, index))
         part /= 2;
-    else if (!chip_.isFirstGeneration() && chip_.family != ChipFamily::CV9240xx)
-        part = VectorElements(mnemonic, chip_).toPartIndex(part);
     return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
 }
 

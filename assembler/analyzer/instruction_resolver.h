@@ -14,6 +14,7 @@
 
 struct ResolvedInstruction {
     int32_t entryIndex = 0;
+    uint64_t flags = 0; // of the entry
     std::vector<tables::ResourceUse> uses;
     bool isUnresolved = false;   // operands that fit no format left uses open
     bool changesTheLoop = false; // what runs next can't be told from the order of the code

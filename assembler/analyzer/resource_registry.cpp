@@ -107,13 +107,18 @@ ResourceRegistry::ResourceRegistry(const ChipVersion &chip)
       ids_(resourceIds[static_cast<size_t>(resourceFamilyOf(chip.family))]), size_(names_.size()) {}
 
 int32_t ResourceRegistry::resourceId(std::string_view text) const {
-    if (int32_t number = 0; parseInt32(text, number)) {
+    if (text.empty() || text.front() < 'A' || text.front() > 'Z') {
+        int32_t number = 0;
+        parseInt32(text, number);
         const int64_t id = size_ + std::abs(static_cast<int64_t>(number));
         return static_cast<int32_t>(std::min<int64_t>(id, std::numeric_limits<int32_t>::max()));
     }
     if (auto known = known_.find(text); known != known_.end())
         return known->second;
-    return known_.emplace(text, findByName(text)).first->second;
+    const int32_t id = findByName(text);
+    if (id < size_) // labels are many, and each is found missing soon enough
+        known_.emplace(text, id);
+    return id;
 }
 
 // ".L" and ".0" are the register itself, ".H" is the half behind it, and integer registers have no parts

@@ -30,6 +30,15 @@ void BundleWriter::write(const Bundle &bundle) {
     emit(bundle, encoded, 0);
 }
 
+void BundleWriter::writeNops(size_t bytes, uint32_t cyclesPerByte) {
+    const uint32_t byte =
+        cyclesPerByte == 1 ? static_cast<uint32_t>(platform_.nopEncoding) : (cyclesPerByte - 1) << 4;
+    std::vector<uint8_t> &data = object_.current().data;
+    data.insert(data.end(), bytes, static_cast<uint8_t>(byte));
+    object_.bundleSinceLabel = true;
+    object_.bundleSinceLineRow = true;
+}
+
 void BundleWriter::writeAligned(const Bundle &bundle, uint32_t boundary) {
     const BundleLayout &layout = computeBundleLayout(bundle.words);
     const uint32_t size = bundle.nopCycles > 0 ? 1 : bundleSize(layout, bundle.words, platform_.slotWidths);

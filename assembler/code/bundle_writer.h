@@ -14,6 +14,8 @@
 
 // What is written at once: instructions, or NOPs.
 struct Bundle {
+    static constexpr uint32_t MaximumNopCycles = 16;
+
     explicit Bundle(const SourceLocation &location) : location(location) {}
 
     void add(const ParsedInstruction &instruction) {
@@ -24,7 +26,7 @@ struct Bundle {
     UnitWords words;
     std::array<const ParsedInstruction *, FunctionalUnitCount> instructions;
     uint32_t instructionCount = 0;
-    uint32_t nopCycles = 0; // a run of 1 to 16 NOPs in one byte
+    uint32_t nopCycles = 0; // a run of up to MaximumNopCycles in one byte
     SourceLocation location;
 };
 
@@ -34,6 +36,11 @@ public:
                  const AsmOptions &options);
 
     void write(const Bundle &bundle);
+    // Writes NOPs in so many equal bytes at once: single ones, or runs. Only if nothing is counting them.
+    void writeNops(size_t bytes, uint32_t cyclesPerByte);
+    bool isCounting() const {
+        return branchSize_ || labels.hasRecentLabels() || (!options_.noAnalyzer && stalls.isWatching());
+    }
     // The bundle is made to end on a boundary of so many bytes if a longer layout or padding can do it.
     void writeAligned(const Bundle &bundle, uint32_t boundary);
     // The delay slots of the last branch are no longer counted.

@@ -18,7 +18,6 @@
 namespace {
 
 constexpr std::string_view pipeSeparator = "||";
-constexpr uint32_t maximumNopRun = 16;
 constexpr uint32_t defaultAlignment = 16; // in bytes: what a branch fetches in a cycle
 constexpr int32_t defaultRepeats = 15;
 
@@ -408,11 +407,18 @@ void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t 
     if (count == 0)
         return emitSingleNop(location, true);
     const bool isCompressed = !options.noCompressedNOPs || !counters.isInDelaySlots();
-    const int64_t bytes = isCompressed ? count / maximumNopRun + 1 : count;
+    const int64_t bytes = isCompressed ? count / Bundle::MaximumNopCycles + 1 : count;
     if (!object.hasRoomFor(static_cast<uint64_t>(bytes)))
         return log.report(Log::ERR_FILEERR_GENERAL_STRING(location, "The object would become too large"));
     while (count > 0) {
-        int64_t run = isCompressed ? std::min<int64_t>(count, maximumNopRun) : 0;
+        const uint32_t cyclesPerByte = isCompressed ? Bundle::MaximumNopCycles : 1;
+        const auto equalBytes = static_cast<uint32_t>((count - 1) / cyclesPerByte);
+        if (equalBytes > 0 && !counters.isInDelaySlots() && !writer.isCounting()) {
+            writer.writeNops(equalBytes, cyclesPerByte);
+            counters.tick(equalBytes * cyclesPerByte);
+            count -= equalBytes * cyclesPerByte;
+        }
+        int64_t run = isCompressed ? std::min<int64_t>(count, Bundle::MaximumNopCycles) : 0;
         // The last delay slot can be asked to have a NOP of its own.
         const int64_t untilLastSlot = counters.remainingDelaySlots() - 1;
         if (isCompressed && options.noFinalSlotCompression && untilLastSlot >= 0)

@@ -18,6 +18,7 @@ public:
     bool contains(std::string_view name) const { return find(name) != HashIndex::None; }
     // A new label; the code behind it goes to that section.
     void add(std::string_view name, uint32_t section);
+    bool hasRecentLabels() const { return !recent_.empty(); }
     // Tells the labels before it of a written bundle.
     void ageRecentLabels(uint32_t section, uint32_t bytes, uint32_t cycles) {
         if (!recent_.empty())

@@ -1,4 +1,6 @@
+#include "assembler/code/bundle_layout.h"
 #include "assembler/code/kalmira2_assembler.h"
+#include "assembler/code/keyword_operands.h"
 #include "assembler/text/line_list.h"
 
 #include <gtest/gtest.h>
@@ -139,6 +141,31 @@ TEST(Code, WrongOperandsAreToldByTheFormThatMattersMost) {
     });
 }
 
+TEST(Code, KeywordsHaveTheirNumbers) {
+    using enum tables::FieldKind;
+    const std::optional<uint32_t> none;
+    EXPECT_EQ(parseLanePattern("[dDeE]", Combine), 0b0011);
+    EXPECT_EQ(parseLanePattern("[DDEE])", Combine), 0b0011);
+    EXPECT_EQ(parseLanePattern("[Z1D3]", SwizzleOrConstant), 0x14F);
+    EXPECT_EQ(parseLanePattern("[NPPN]", Signs4), 0b1001);
+    EXPECT_EQ(parseLanePattern("[UVZ1]", LaneOperations4), 0x1B);
+    EXPECT_EQ(parseLanePattern("[76543210]", Octal8), 0xFAC688);
+    EXPECT_EQ(parseLanePattern("[10]", Lanes2), 0b10);
+    for (std::string_view wrong : {"", "[DDE]", "[DDEEE]", "[DDEE]x", "DDEE", "[DxEE]"})
+        EXPECT_EQ(parseLanePattern(wrong, Combine), none) << wrong;
+    EXPECT_EQ(parseFloatConstant("-PI"), 0x16);
+    EXPECT_EQ(parseFloatConstant("+E"), 7);
+    EXPECT_EQ(parseFloatConstant("pi"), none);
+    EXPECT_EQ(parsePeuCondition("na"), 6);
+    EXPECT_EQ(parsePeuCondition("NEQ"), 14);
+    EXPECT_EQ(parseSlotsLiteral("[SI]"), 3);
+    EXPECT_EQ(parseSlotsLiteral("[]"), 0);
+    EXPECT_EQ(parseSlotsLiteral("[II]"), none);
+    EXPECT_EQ(parseTrfRegister("t31", firstGenerationRegisters), 31);
+    EXPECT_EQ(parseTrfRegister("b_lbeg", firstGenerationRegisters), 1);
+    EXPECT_EQ(parseTrfRegister("T32", firstGenerationRegisters), none);
+}
+
 TEST(Code, LinesAreCutIntoPipes) {
     const std::string doublePipe = error("Double pipe found");
     check({
@@ -156,6 +183,40 @@ TEST(Code, LinesAreCutIntoPipes) {
     for (int i = 0; i < 100'000; ++i)
         pipes += " || NOP";
     EXPECT_EQ(assemble("6540xx", pipes), "07 " + error("Invalid NOP in pipe"));
+}
+
+TEST(Code, UnitsShareTheShortestLayoutThatHoldsThem) {
+    struct Layout {
+        std::vector<FunctionalUnit> units;
+        std::string header;
+        uint32_t size;
+    };
+    const std::vector<Layout> layouts = {
+        {{BRU}, "47 ", 3},
+        {{VAU}, "13 ", 3},
+        {{BRU, CMU}, "57 ", 5},
+        {{CMU, IAU}, "56 ", 5},
+        {{CMU, LSU1}, "0E 44 ", 7},
+        {{IAU, VAU}, "2E 41 ", 6},
+        {{CMU, LSU0, VAU}, "0E 15 ", 9},
+        {{BRU, SAU}, "0F 00 11 ", 7},
+        {{BRU, CMU, IAU, LSU0, LSU1}, "0F 54 14 ", 14},
+        {{BRU, CMU, IAU, LSU0, LSU1, PEU, SAU, VAU}, "0F 55 55 ", 19},
+    };
+    const AsmPlatform platform = makePlatform(*parseChipVersion("6540xx"));
+    for (const Layout &layout : layouts) {
+        UnitWords words;
+        for (FunctionalUnit unit : layout.units)
+            words.set(unit, unit == SAU || unit == VAU ? 0x10 : 0x40); // the shortest word of the unit
+        const BundleLayout &chosen = computeBundleLayout(words);
+        const EncodedBundle bundle = encodeBundle(chosen, words, platform.slotWidths, 0);
+        std::string header;
+        for (int i = 0; i < chosen.headerBits / 8; ++i)
+            header += hexadecimal(bundle.bytes()[i]);
+        EXPECT_EQ(header, layout.header);
+        EXPECT_EQ(bundle.size, layout.size) << header;
+        EXPECT_EQ(bundleSize(chosen, words, platform.slotWidths), layout.size) << header;
+    }
 }
 
 TEST(Code, SymbolsBecomeRelocationsWhereTheirFieldLies) {

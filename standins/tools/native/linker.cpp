@@ -97,7 +97,7 @@ std::string link(int argc, const char **argv, const LinkInput &input) {
         const bool isEntry = std::strcmp(argv[i - 1], "-e") == 0;
         arguments.push_back(isEntry ? native::safeName(argv[i]) : argv[i]);
     }
-    for (const char *argument : {"-m", "elf32_x86_64", "-T"})
+    for (const char *argument : {"--threads=1", "-m", "elf32_x86_64", "-T"})
         arguments.push_back(argument);
     arguments.push_back(folder.write("script", makeNativeScript({input.script, input.scriptSize})));
 

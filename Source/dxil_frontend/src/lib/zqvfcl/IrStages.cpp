@@ -48,7 +48,7 @@ bool RunSpreelStage(PipelineStage &stage, StageOutput &output) {
     if (!callVectoriser(stage.input, vectorised))
         return false;
     LlvmStage llvm;
-    if (!llvm.parse({vectorised.data(), vectorised.size()}) || !isSound(llvm))
+    if (!llvm.parse({vectorised.data(), vectorised.size()}, "spreel_bitcode") || !isSound(llvm))
         return false;
     DXILSpreelLoweringPass *lowering = createDXILSpreelLoweringPass(&stage.dumpNumber, &stage.spreel);
     llvm.run(lowering);

@@ -64,9 +64,9 @@ LlvmStage::~LlvmStage() {
         static_cast<void>(contents_.release());
 }
 
-bool LlvmStage::parse(llvm::StringRef bitcode) {
+bool LlvmStage::parse(llvm::StringRef bitcode, llvm::StringRef name) {
     llvm::Expected<std::unique_ptr<llvm::Module>> module =
-        llvm::parseBitcodeFile(llvm::MemoryBufferRef(bitcode, ""), contents_->context);
+        llvm::parseBitcodeFile(llvm::MemoryBufferRef(bitcode, name), contents_->context);
     if (!module) {
         llvm::consumeError(module.takeError());
         return false;

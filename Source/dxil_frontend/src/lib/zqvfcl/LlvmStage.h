@@ -26,12 +26,13 @@ public:
     LlvmStage &operator=(const LlvmStage &) = delete;
     ~LlvmStage();
 
-    // False when the bytes aren't bitcode. They are only read during the call.
-    bool parse(llvm::StringRef bitcode);
+    // False when the bytes aren't bitcode. They are only read during the call. The name identifies the
+    // module.
+    bool parse(llvm::StringRef bitcode, llvm::StringRef name = "");
     llvm::Module &module() { return *contents_->module; }
     // Whether the module is sound.
     bool verify();
-    // Runs the pass, which it takes over, and keeps it until the end.
+    // Takes the pass over, runs it, and keeps it to the end, so that it can be asked for its outcome. Once.
     void run(llvm::Pass *pass);
     void writeBitcode(llvm::SmallVectorImpl<char> &output);
 

@@ -3,8 +3,8 @@
  * Load the library, look up "OpenCompiler12" (OpenCompiler12Function), and let it fill a CompilerInterface12:
  *
  *   1. CreateCompiler once for each adapter.
- *   2. CreateRootSignature for each root signature; keep the record as long as shaders are compiled against
- * it, then DestroyRootSignature.
+ *   2. CreateRootSignature for each root signature. The record has to stay as long as shaders are compiled
+ *      against it; then DestroyRootSignature.
  *   3. CompileShader for each shader; release its image with FreeCompileResult.
  *   4. DestroyCompiler for each compiler, then unload the library.
  *
