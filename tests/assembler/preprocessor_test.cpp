@@ -75,6 +75,17 @@ TEST(SourceReader, CommentsAndWhiteSpace) {
               "Non-print character found outside of comment/string (code: 0x00) at line 1\n");
 }
 
+TEST(SourceReader, FileCutShortBetweenTwoReadings) {
+    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "cut_short.s";
+    std::ofstream(path) << "nop" << std::string(500'000, '\n');
+    Log::LogContext log;
+    SourceReader reader(log);
+    ASSERT_TRUE(reader.openFile(path.string()));
+    std::filesystem::resize_file(path, 10);
+    EXPECT_THROW(reader.skipAll(), std::runtime_error);
+    std::filesystem::remove(path);
+}
+
 TEST(Preprocessor, Symbols) {
     check({
         {".set N 4\nadd r1, N\nN: \nx.N [N]", "2:add r1, 4\n3:N:\n4:x.N [4]\n"},

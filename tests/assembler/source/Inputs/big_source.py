@@ -20,4 +20,4 @@ for number in range(9000):
 print(".endr\n\n\n.lalign")
 code(15000)
 print("IAU.ADD I1, I2, I3\n|| LSU0.LD.32 I4, I5")
-print(".data .data\n.word function, .L18-.L9, .L36000")
+print(".data .data\n.word function, .L18-.L9, .L23009")
