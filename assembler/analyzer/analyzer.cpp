@@ -96,16 +96,15 @@ bool Analyzer::addInstruction(const AnalyzedInstruction &instruction, const Inst
     scheduled_.record = record;
     scheduled_.record.entryIndex = resolved_.entryIndex;
     scheduled_.issueCycle = cycle_;
+    scheduled_.hasOpenUse = resolved_.hasOpenUse;
     std::swap(scheduled_.uses, resolved_.uses);
     accumulatesNow_ |= (resolved_.flags & Accumulates) != 0;
     if (resolved_.isUnresolved && passes_.empty())
         reports_.addUnresolved(scheduled_.record);
 
     const InstructionRecord current = scheduled_.record;
-    const bool hasOpenUse = std::ranges::find(scheduled_.uses, CycleTable::OpenResource,
-                                              &tables::ResourceUse::first) != scheduled_.uses.end();
     const std::vector<Conflict> &conflicts = cycles_.checkAndRecord(scheduled_);
-    if (conflicts.empty() && !hasOpenUse)
+    if (conflicts.empty() && !resolved_.hasOpenUse)
         return true;
     reports_.begin(current, instruction.operands);
     for (const Conflict &conflict : conflicts)

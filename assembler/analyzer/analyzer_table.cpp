@@ -51,12 +51,15 @@ const std::vector<TimedVariant> &AnalyzerTable::prepareVariants(int32_t index) c
     for (const tables::AnalyzerEntry &entry : entries_.subspan(static_cast<size_t>(index))) {
         if (entry.mnemonic() != mnemonic)
             break;
-        TimedVariant variant{.index = index++, .format = 0, .flags = entry.flags(), .uses = {}};
+        TimedVariant variant{
+            .index = index++, .format = 0, .flags = entry.flags(), .uses = {}, .readsAndWrites = false};
         const std::string_view format = entry.format();
         for (size_t i = 0; i < format.size(); ++i)
             variant.format |= uint64_t{static_cast<uint8_t>(format[i])} << 8 * i;
-        for (size_t i = 0; i < entry.useCount(); ++i)
+        for (size_t i = 0; i < entry.useCount(); ++i) {
             variant.uses.push_back(use(entry, i));
+            variant.readsAndWrites |= variant.uses.back().kind == tables::UseKind::ReadWrite;
+        }
         variants.push_back(std::move(variant));
     }
     return variants;

@@ -17,6 +17,7 @@ struct TimedVariant {
     uint64_t format; // a letter for each operand, the first one in the lowest byte
     uint64_t flags;
     std::vector<tables::ResourceUse> uses;
+    bool readsAndWrites; // in one of them
 };
 
 class AnalyzerTable {

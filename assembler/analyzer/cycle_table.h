@@ -25,10 +25,11 @@ struct InstructionRecord {
     bool operator==(const InstructionRecord &) const = default;
 };
 
-// An instruction in its cycle. A use that its operands leave open begins with a negative resource.
+// An instruction in its cycle.
 struct ScheduledInstruction {
     InstructionRecord record;
     int64_t issueCycle = 0;
+    bool hasOpenUse = false; // one that its operands leave open; it begins with a negative resource
     std::vector<tables::ResourceUse> uses;
 };
 
@@ -64,17 +65,11 @@ private:
     };
     using Slot = std::vector<SlotEntry>;
 
-    // Bits of busy_ that an instruction needs.
-    struct Claim {
-        uint64_t *word;
-        uint64_t bits;
-    };
-
     uint64_t *bitsOf(int64_t cycle) {
         return &busy_[static_cast<size_t>(cycle & cycleMask_) * wordsPerCycle_];
     }
-    bool collectClaims(const ScheduledInstruction &instruction);
-    uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use);
+    bool claim(const ScheduledInstruction &instruction);
+    uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use) const;
     void findConflicts(const ScheduledInstruction &instruction);
     bool readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                         size_t use) const;
@@ -84,10 +79,10 @@ private:
     int64_t cycleMask_;
     size_t wordsPerCycle_;
     int64_t now_ = 0;
+    int64_t lastBusy_ = 0;                       // cycle; all behind it are free
     std::vector<uint64_t> busy_;                 // a bit for each resource that is more than read, by cycle
     std::vector<ScheduledInstruction> recorded_; // a ring; enough for what can issue within reach
     size_t firstRecorded_ = 0;                   // counted from the beginning, as is the next one
     size_t nextRecorded_ = 0;
-    std::vector<Claim> claims_; // of the instruction that is checked, as are the conflicts
-    std::vector<Conflict> conflicts_;
+    std::vector<Conflict> conflicts_; // of the instruction that is checked
 };
