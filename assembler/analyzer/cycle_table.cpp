@@ -59,14 +59,13 @@ void CycleTable::moveTo(int64_t cycle) {
     for (int64_t passed = now_; passed < cycle && passed <= lastBusy_; ++passed)
         std::fill_n(bitsOf(passed), wordsPerCycle_, 0);
     now_ = cycle;
-    while (firstRecorded_ < nextRecorded_ &&
-           recorded_[firstRecorded_ % recorded_.size()].issueCycle + cycleMask_ < cycle)
+    while (firstRecorded_ < nextRecorded_ && recorded_[firstRecorded_ % recorded_.size()].lastCycle < cycle)
         ++firstRecorded_;
 }
 
 const std::vector<Conflict> &CycleTable::checkAndRecord(ScheduledInstruction &instruction) {
     conflicts_.clear();
-    if (!claim(instruction) || instruction.hasOpenUse)
+    if (!claim(instruction))
         findConflicts(instruction);
     if (conflicts_.empty())
         std::swap(recorded_[nextRecorded_++ % recorded_.size()], instruction);
@@ -75,14 +74,14 @@ const std::vector<Conflict> &CycleTable::checkAndRecord(ScheduledInstruction &in
 
 // Returns whether all that the instruction needs was free. Reads never collide, nor does the memory. The
 // claims of an instruction that isn't recorded remain, which costs a closer look at others and no more.
-bool CycleTable::claim(const ScheduledInstruction &instruction) {
+bool CycleTable::claim(ScheduledInstruction &instruction) {
     const int32_t memory = registry_.ids().memory;
     uint64_t taken = 0;
     int32_t lastOffset = 0;
     for (const ResourceUse &use : instruction.uses) {
+        lastOffset = std::max(lastOffset, use.toCycle);
         if (use.kind == UseKind::Read || use.first == memory || use.last < 0)
             continue;
-        lastOffset = std::max(lastOffset, use.toCycle);
         for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
             uint64_t *words = bitsOf(instruction.issueCycle + offset);
             if (use.first == use.last)
@@ -91,7 +90,8 @@ bool CycleTable::claim(const ScheduledInstruction &instruction) {
                 taken |= claimRange(words, use);
         }
     }
-    lastBusy_ = std::max(lastBusy_, instruction.issueCycle + lastOffset);
+    instruction.lastCycle = instruction.issueCycle + lastOffset;
+    lastBusy_ = std::max(lastBusy_, instruction.lastCycle);
     return taken == 0;
 }
 
@@ -114,25 +114,35 @@ uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) const {
 }
 
 void CycleTable::findConflicts(const ScheduledInstruction &instruction) {
+    std::vector<std::optional<Slot>> slots(
+        static_cast<size_t>(instruction.lastCycle - instruction.issueCycle + 1));
     for (size_t i = 0; i < instruction.uses.size(); ++i) {
         const ResourceUse &use = instruction.uses[i];
+        if (use.kind == UseKind::Read)
+            continue;
         for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
-            const Slot slot = slotAt(instruction.issueCycle + offset);
-            const bool hasOpen = std::ranges::find(slot, OpenResource, &SlotEntry::resource) != slot.end();
-            for (size_t k = 0; k < slot.size(); ++k) {
-                const SlotEntry &entry = slot[k];
-                if (entry.resource < use.first || entry.resource > use.last ||
-                    mayOverlap(entry.kind, use.kind))
-                    continue;
-                const ResourceRange *group = registry_.groupOf(entry.resource);
-                const bool isRegister = group && group == registry_.groupOf(use.first);
-                if (!isRegister && (entry.resource == registry_.ids().memory || hasOpen ||
-                                    readPortShared(slot, k, instruction, i)))
-                    continue;
-                conflicts_.push_back({entry.instruction->record, entry.resource});
+            std::optional<Slot> &slot = slots[static_cast<size_t>(offset)];
+            if (!slot)
+                slot = slotAt(instruction.issueCycle + offset);
+            for (size_t k = 0; k < slot->size(); ++k) {
+                const SlotEntry &entry = (*slot)[k];
+                if (use.first <= entry.resource && entry.resource <= use.last &&
+                    !mayOverlap(entry.kind, use.kind) && !isTolerated(*slot, k, instruction, i))
+                    conflicts_.push_back({entry.instruction->record, entry.resource});
             }
         }
     }
+}
+
+// Registers can't be shared; of the rest some can.
+bool CycleTable::isTolerated(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+                             size_t use) const {
+    const int32_t resource = slot[entry].resource;
+    const ResourceRange *group = registry_.groupOf(resource);
+    if (group && group == registry_.groupOf(instruction.uses[use].first))
+        return false;
+    return resource == registry_.ids().memory || readPortShared(slot, entry, instruction, use) ||
+           std::ranges::find(slot, OpenResource, &SlotEntry::resource) != slot.end();
 }
 
 // Two instructions can read through one port if one of them reads what the other reads, or a part of it.
@@ -159,6 +169,8 @@ CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
     Slot slot;
     for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
         const ScheduledInstruction &instruction = recorded_[i % recorded_.size()];
+        if (instruction.lastCycle < cycle)
+            continue;
         visitInOrder(instruction.uses, [&](const ResourceUse &use) {
             if (!isActive(instruction, use, cycle))
                 return;
@@ -177,16 +189,12 @@ CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
     return slot;
 }
 
-std::vector<InstructionRecord> CycleTable::openInLastCycle() const {
+std::optional<InstructionRecord> CycleTable::findUnresolved() const {
     int64_t lastCycle = now_;
-    for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
-        const ScheduledInstruction &instruction = recorded_[i % recorded_.size()];
-        for (const ResourceUse &use : instruction.uses)
-            lastCycle = std::max(lastCycle, instruction.issueCycle + use.toCycle);
-    }
-    std::vector<InstructionRecord> instructions;
+    for (size_t i = firstRecorded_; i < nextRecorded_; ++i)
+        lastCycle = std::max(lastCycle, recorded_[i % recorded_.size()].lastCycle);
     for (const SlotEntry &entry : slotAt(lastCycle))
-        if (entry.resource == OpenResource)
-            instructions.push_back(entry.instruction->record);
-    return instructions;
+        if (entry.resource == OpenResource && entry.instruction->record.isUnresolved)
+            return entry.instruction->record;
+    return std::nullopt;
 }

@@ -10,6 +10,7 @@
 #include "assembler/text/source_line.h"
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 // An analyzed instruction as messages need it.
@@ -20,16 +21,17 @@ struct InstructionRecord {
     uint16_t laneMask = 0;
     bool isPredicated = false;
     bool isInDelaySlots = false;
+    bool isUnresolved = false; // its operands fit no format of its mnemonic
 
     SourceLocation location() const { return {file, line}; }
     bool operator==(const InstructionRecord &) const = default;
 };
 
-// An instruction in its cycle.
+// An instruction in its cycle. A use that its operands leave open begins with a negative resource.
 struct ScheduledInstruction {
     InstructionRecord record;
     int64_t issueCycle = 0;
-    bool hasOpenUse = false; // one that its operands leave open; it begins with a negative resource
+    int64_t lastCycle = 0; // of its uses
     std::vector<tables::ResourceUse> uses;
 };
 
@@ -54,8 +56,8 @@ public:
     // Returns the conflicts with earlier instructions. Only an instruction without any is recorded, and
     // trades its uses for an old list.
     const std::vector<Conflict> &checkAndRecord(ScheduledInstruction &instruction);
-    // The instructions whose operands left a use open in the last cycle known so far.
-    std::vector<InstructionRecord> openInLastCycle() const;
+    // An unresolved instruction with an open use in the last cycle known so far.
+    std::optional<InstructionRecord> findUnresolved() const;
 
 private:
     struct SlotEntry {
@@ -68,9 +70,11 @@ private:
     uint64_t *bitsOf(int64_t cycle) {
         return &busy_[static_cast<size_t>(cycle & cycleMask_) * wordsPerCycle_];
     }
-    bool claim(const ScheduledInstruction &instruction);
+    bool claim(ScheduledInstruction &instruction);
     uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use) const;
     void findConflicts(const ScheduledInstruction &instruction);
+    bool isTolerated(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+                     size_t use) const;
     bool readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                         size_t use) const;
     Slot slotAt(int64_t cycle) const;
