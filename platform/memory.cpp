@@ -7,13 +7,22 @@
 
 namespace platform {
 
-LowMemory::LowMemory(size_t size) : size_(size) {
-    void *pages = mmap(nullptr, size, PROT_READ | PROT_WRITE | PROT_EXEC,
-                       MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_32BIT, -1, 0);
+namespace {
+
+std::byte *mapPages(void *address, size_t size, int where) {
+    void *pages = mmap(address, size, PROT_READ | PROT_WRITE | PROT_EXEC,
+                       MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | where, -1, 0);
     if (pages == MAP_FAILED)
         throw std::bad_alloc();
-    data_ = static_cast<std::byte *>(pages);
+    return static_cast<std::byte *>(pages);
 }
+
+} // namespace
+
+LowMemory::LowMemory(size_t size) : data_(mapPages(nullptr, size, MAP_32BIT)), size_(size) {}
+
+LowMemory::LowMemory(uint32_t address, size_t size)
+    : data_(mapPages(reinterpret_cast<void *>(uintptr_t{address}), size, MAP_FIXED_NOREPLACE)), size_(size) {}
 
 LowMemory::~LowMemory() {
     munmap(data_, size_);

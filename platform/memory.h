@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 namespace platform {
 
@@ -9,6 +10,8 @@ class LowMemory {
 public:
     // Throws std::bad_alloc if there is no room.
     explicit LowMemory(size_t size);
+    // Exactly there, which has to be the start of a page. Throws std::bad_alloc if anything is there already.
+    LowMemory(uint32_t address, size_t size);
     LowMemory(const LowMemory &) = delete;
     LowMemory &operator=(const LowMemory &) = delete;
     ~LowMemory();

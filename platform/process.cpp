@@ -13,7 +13,9 @@ std::string programName() {
     return std::filesystem::read_symlink("/proc/self/exe", ignored).filename().string();
 }
 
-uint32_t processId() { return static_cast<uint32_t>(getpid()); }
+uint32_t processId() {
+    return static_cast<uint32_t>(getpid());
+}
 
 std::array<uint32_t, 4> processorLeaf(uint32_t leaf) {
     std::array<uint32_t, 4> words{};
@@ -27,7 +29,16 @@ std::filesystem::path temporaryFolder() {
     return failed ? std::filesystem::path("/tmp") : folder;
 }
 
-bool hasColours(std::FILE* stream) { return isatty(fileno(stream)) == 1; }
+std::tm localTime() {
+    std::time_t now = std::time(nullptr);
+    std::tm time{};
+    localtime_r(&now, &time);
+    return time;
+}
+
+bool hasColours(std::FILE *stream) {
+    return isatty(fileno(stream)) == 1;
+}
 
 bool isDebuggerAttached() {
     std::ifstream status("/proc/self/status");
@@ -38,7 +49,9 @@ bool isDebuggerAttached() {
     return false;
 }
 
-void breakIntoDebugger() { std::raise(SIGTRAP); }
+void breakIntoDebugger() {
+    std::raise(SIGTRAP);
+}
 
 namespace {
 std::mutex sinkLock;

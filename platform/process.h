@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -16,9 +17,11 @@ uint32_t processId();
 // What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros without it.
 std::array<uint32_t, 4> processorLeaf(uint32_t leaf);
 std::filesystem::path temporaryFolder();
+// The date and time of the place where the machine stands.
+std::tm localTime();
 
 // Whether text written to the stream may hold colour sequences.
-bool hasColours(std::FILE* stream);
+bool hasColours(std::FILE *stream);
 
 bool isDebuggerAttached();
 // Stops in the debugger. Call it only if one is attached.

@@ -1,7 +1,8 @@
-// How much of the compiler's own time the lowering takes, on a shader of 2,000 operations. The rest is LLVM's
-// passes and the kernel shaping.
+// How much of a compile the lowering takes, on a shader of 2,000 operations. The rest is LLVM's passes, the
+// kernel shaping, and the outside compiler's work, which the code generator of the stand-ins does here.
 
 #include "dxil_frontend/DXILLoweringPass.h"
+#include "standins/codegen/codegen.h"
 
 #include <benchmark/benchmark.h>
 
@@ -62,7 +63,7 @@ void compile(benchmark::State &state) {
     using Clock = std::chrono::steady_clock;
     const uint32_t productFamily = 3;
     const uint64_t dumpNumber = 0;
-    Clock::duration lowering{}, whole{};
+    Clock::duration lowering{}, pass{}, whole{};
     for (auto _ : state) {
         std::string entryName;
         const auto once = llvm::CloneModule(*shader), again = llvm::CloneModule(*shader);
@@ -72,19 +73,22 @@ void compile(benchmark::State &state) {
         first.LowerProgram(*once);
         const auto middle = Clock::now();
         second.runOnModule(*again);
-        const auto end = Clock::now();
+        const auto shaped = Clock::now();
         if (!second.failure().empty())
             return state.SkipWithError(second.failure().c_str());
+        benchmark::DoNotOptimize(codegen::compileToObject(*again));
+        const auto end = Clock::now();
         lowering += middle - start;
+        pass += shaped - middle;
         whole += end - middle;
         state.SetIterationTime(std::chrono::duration<double>(end - middle).count());
     }
-    state.counters["lowering_ms"] =
-        std::chrono::duration<double, std::milli>(lowering).count() / static_cast<double>(state.iterations());
-    state.counters["share"] = std::chrono::duration<double>(lowering) / std::chrono::duration<double>(whole);
+    const auto share = [&](Clock::duration part) { return std::chrono::duration<double>(part) / whole; };
+    state.counters["lowering"] = share(lowering);
+    state.counters["whole_pass"] = share(pass);
     DestroyRootSignature(&signature);
 }
-BENCHMARK(compile)->Name("lowering pass, 2000 operations")->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(compile)->Name("compile 2000 operations")->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
 

@@ -2,6 +2,7 @@
 
 #include "standins/accelerator/object.h"
 #include "standins/codegen/codegen.h"
+#include "standins/codegen/core_operations.h"
 
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>
@@ -17,20 +18,8 @@ constexpr const char *threadIdName = "accelerator.thread";
 constexpr const char *payloadName = "__PAYLOAD_DATA";
 constexpr unsigned groupIdField = 4;
 
-// Gives a declared operation its body, under a name that isn't reserved for intrinsics.
-llvm::Function *takeOver(llvm::Module &module, const char *name, const char *newName) {
-    llvm::Function *function = module.getFunction(name);
-    if (!function || !function->isDeclaration())
-        return nullptr;
-    function->setName(newName);
-    function->setAttributes({});
-    function->setLinkage(llvm::GlobalValue::InternalLinkage);
-    llvm::BasicBlock::Create(module.getContext(), "", function);
-    return function;
-}
-
 void addThreadId(llvm::Module &module) {
-    llvm::Function *function = takeOver(module, "dx.op.threadIdInGroup.i32", "threadIdInGroup");
+    llvm::Function *function = codegen::takeOver(module, "dx.op.threadIdInGroup.i32", "threadIdInGroup");
     if (!function)
         return;
     llvm::IRBuilder<> builder(&function->back());
@@ -40,18 +29,6 @@ void addThreadId(llvm::Module &module) {
     thread->setExternallyInitialized(true);
     llvm::Value *address = builder.CreateGEP(type, thread, {builder.getInt32(0), function->getArg(1)});
     builder.CreateRet(builder.CreateLoad(builder.getInt32Ty(), address));
-}
-
-// The sum of four products of bytes. The first factor's bytes have a sign.
-void addDotProduct(llvm::Module &module, const char *name, const char *newName, bool secondHasSign) {
-    llvm::Function *function = takeOver(module, name, newName);
-    if (!function)
-        return;
-    llvm::IRBuilder<> builder(&function->back());
-    auto *type = llvm::FixedVectorType::get(builder.getInt32Ty(), 4);
-    llvm::Value *first = builder.CreateSExt(function->getArg(0), type);
-    llvm::Value *second = builder.CreateIntCast(function->getArg(1), type, secondHasSign);
-    builder.CreateRet(builder.CreateAddReduce(builder.CreateMul(first, second)));
 }
 
 uint32_t groupIdOffset(const llvm::Module &module) {
@@ -68,8 +45,7 @@ uint32_t groupIdOffset(const llvm::Module &module) {
 Image loadModule(Memory &memory, const llvm::Module &module, std::string_view entry) {
     std::unique_ptr<llvm::Module> copy = llvm::CloneModule(module);
     addThreadId(*copy);
-    addDotProduct(*copy, "llvm.vexla.sau.dp4.v4i8.rr", "dotProductSigned", true);
-    addDotProduct(*copy, "llvm.vexla.sau.dp4m.v4i8.rr", "dotProductMixed", false);
+    codegen::defineCoreOperations(*copy);
     LoadedObject object = loadObject(memory, codegen::compileToObject(*copy));
 
     auto find = [&](std::string_view name) {

@@ -1,4 +1,3 @@
-#include "dxil_common/CompilerOptions.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
@@ -234,18 +233,6 @@ define void @main() {
                 });
 }
 
-// Options that a test sets are as before when it ends.
-template <typename T>
-class Setting {
-public:
-    Setting(T &option, T value) : option_(option), before_(std::exchange(option, value)) {}
-    ~Setting() { option_ = before_; }
-
-private:
-    T &option_;
-    T before_;
-};
-
 TEST(Buffers, AccessOutOfBoundsReadsZeroWhenAskedFor) {
     const Setting guarded(PlexJit::compilerOptions.gpuOobBehavior, true);
     const ShaderText text{.body = R"(
@@ -282,6 +269,26 @@ define void @main() {
     const uint32_t constants[] = {5, 0, 0, 0};
     device.runThreads(shader.load(device), {.root = RootTable().constants(constants).table(0)}, {3, 1, 1});
     EXPECT_EQ(copyOf(out), (std::vector<uint32_t>{5, 0, 6, 1, 0, 0, 0, 1}));
+}
+
+TEST(Buffers, HandleMayStandBehindItsUse) {
+    Accelerator device;
+    std::span<uint32_t> out = device.memory().array<uint32_t>(1);
+    const LoweredShader shader({.body = R"(
+define void @main() {
+  br label %first
+second:
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 0, i32 undef, i32 7, i32 undef, i32 undef, i32 undef, i8 1)
+  ret void
+first:
+  %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  br label %second
+}
+)",
+                                .buffers = {rawBuffer(0)}},
+                               {RootParameter::view(uav, 0)});
+    runOnce(device, shader, RootTable().view(describe(out)));
+    EXPECT_EQ(out[0], 7u);
 }
 
 TEST(Buffers, RegistersKeepBits) {

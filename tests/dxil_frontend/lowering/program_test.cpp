@@ -1,4 +1,3 @@
-#include "dxil_common/CompilerOptions.h"
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_frontend/DXILSpreelLoweringPass.h"
 #include "shader.h"
@@ -90,7 +89,7 @@ TEST(Program, EveryThreadRunsOnceOnAnyNumberOfCores) {
 
 // Each group adds up its threads' numbers in shared memory.
 TEST(Program, BarriersAndSharedMemory) {
-    const Compiled kernel({.body = R"(
+    const ShaderText shader{.body = R"(
 @"\01?sums$ = s@@3" = external addrspace(3) global [8 x i32], align 4
 define void @main() {
   %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
@@ -129,20 +128,26 @@ end:
   ret void
 }
 )",
-                           .buffers = {rawBuffer(0)},
-                           .groupSize = "i32 8, i32 1, i32 1"},
-                          {RootParameter::view(uav, 0)});
-    ASSERT_EQ(kernel.failure, "");
-    const llvm::GlobalVariable *shared = kernel.module->getGlobalVariable("sumss3", true);
-    ASSERT_TRUE(shared);
-    EXPECT_TRUE(shared->hasInternalLinkage());
+                            .buffers = {rawBuffer(0)},
+                            .groupSize = "i32 8, i32 1, i32 1"};
+    PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
+    bool noOption = false;
+    for (bool *option :
+         {&noOption, &options.useSplitBarriers, &options.inlineContFns, &options.addDebugInfo}) {
+        const Setting changed(*option, !*option);
+        const Compiled kernel(shader, {RootParameter::view(uav, 0)});
+        ASSERT_EQ(kernel.failure, "");
+        const llvm::GlobalVariable *shared = kernel.module->getGlobalVariable("sumss3", true);
+        ASSERT_TRUE(shared);
+        EXPECT_TRUE(shared->hasInternalLinkage());
 
-    Accelerator device;
-    const Image image = loadModule(device.memory(), *kernel.module);
-    for (const uint32_t cores : {1u, 2u}) {
-        std::span<uint32_t> sums = device.memory().guardedArray<uint32_t>(3);
-        device.run(image, {{3, 1, 1}, cores, RootTable().view(describe(sums))});
-        EXPECT_EQ(std::vector(sums.begin(), sums.end()), (std::vector<uint32_t>{28, 92, 156})) << cores;
+        Accelerator device;
+        const Image image = loadModule(device.memory(), *kernel.module);
+        for (const uint32_t cores : {1u, 2u}) {
+            std::span<uint32_t> sums = device.memory().guardedArray<uint32_t>(3);
+            device.run(image, {{3, 1, 1}, cores, RootTable().view(describe(sums))});
+            EXPECT_EQ(std::vector(sums.begin(), sums.end()), (std::vector<uint32_t>{28, 92, 156})) << cores;
+        }
     }
 }
 
@@ -248,6 +253,7 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
         {with("i32 1, i32 1, i32 1}", "i32 1, i32 1}"), "wrong operand 2"},
         {with("i32 1, i32 1, i32 1}", "i32 0, i32 1, i32 1}"), "the thread group's size"},
         {with("i32 1, i32 1, i32 1}", "i32 65536, i32 65536, i32 1}"), "the thread group's size"},
+        {with("define void", "define internal void"), "isn't visible outside its module"},
         {with("!{i32 1, i32 2}", "!{i32 1, !\"2\"}"), "wrong operand 1"},
         {with(plain, plain + "define void @user() {\n call void @main()\n ret void\n}\n"),
          "Unexpected use of entrypoint function"},
@@ -293,14 +299,20 @@ TEST(Program, EntryKeepsItsNameAndOnlyMainGetsTheKernelsSignature) {
     EXPECT_EQ(count[0], 48u);
 }
 
+TEST(Program, ControlFlowAloneWhenAskedFor) {
+    const Setting alone(PlexJit::compilerOptions.testDivLoopTransform, true);
+    const Compiled kernel(countingShader, twoViews);
+    EXPECT_EQ(kernel.failure, "");
+    EXPECT_FALSE(kernel.module->getFunction("dx.op.threadId.i32")->use_empty());
+}
+
 TEST(Program, DumpsTheModuleBehindEachPass) {
-    PlexJit::compilerOptions.shaderDumpEnable = true;
+    const Setting dumping(PlexJit::compilerOptions.shaderDumpEnable, true);
     ShaderText named = countingShader;
     named.entry = "\"../odd\"";
     named.body.replace(named.body.find("@main"), 5, "@\"../odd\"");
     const Compiled kernel(named, twoViews);
     const std::filesystem::path folder = GetProcessDumpDir(true);
-    PlexJit::compilerOptions.shaderDumpEnable = false;
     EXPECT_EQ(kernel.failure, "");
     for (const char *file : {"_Module_0_0_UnexternGlobals.ll", "_Module_1_0_SROA.ll", "_.._odd_0_0_SROA.ll",
                              "_.._odd_1_0_Aggressive Dead Code Elimination.ll"})

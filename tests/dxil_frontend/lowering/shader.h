@@ -1,10 +1,23 @@
 #pragma once
 
+#include "dxil_common/CompilerOptions.h"
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "standins/accelerator/accelerator.h"
 
 #include <llvm/IR/LLVMContext.h>
+
+// Options that a test sets are as before when it ends.
+template <typename T>
+class Setting {
+public:
+    Setting(T &option, T value) : option_(option), before_(std::exchange(option, value)) {}
+    ~Setting() { option_ = before_; }
+
+private:
+    T &option_;
+    T before_;
+};
 
 // One register of a root signature, or a table of ranges.
 struct RootParameter {

@@ -97,16 +97,13 @@ const ResourceRecord &DXILLoweringPass::AccessedBuffer(llvm::CallInst *call, con
 // A structured buffer is addressed by element and place in it, a raw one by bytes.
 llvm::Value *DXILLoweringPass::BufferOffset(const ResourceRecord &buffer, llvm::CallInst *call) {
     if (buffer.shape == ResourceRecord::rawBuffer)
-        return Operand(call, 2);
-    CheckIntegers(call, 2, 2);
-    llvm::Value *element = builder->CreateMul(Operand(call, 2), builder->getInt32(buffer.stride));
-    llvm::Value *place = Operand(call, 3);
+        return WordOperand(call, 2);
+    llvm::Value *element = builder->CreateMul(WordOperand(call, 2), builder->getInt32(buffer.stride));
+    llvm::Value *place = WordOperand(call, 3);
     return llvm::isa<llvm::UndefValue>(place) ? element : builder->CreateAdd(element, place);
 }
 
 llvm::Value *DXILLoweringPass::ByteAddress(llvm::Value *base, llvm::Value *offset, llvm::Type *type) {
-    if (offset->getType() != builder->getInt32Ty())
-        throw LoweringError("operands of a wrong type");
     return builder->CreateBitCast(builder->CreateGEP(builder->getInt8Ty(), base, offset),
                                   type->getPointerTo());
 }
@@ -146,7 +143,7 @@ llvm::Value *DXILLoweringPass::PackResultStruct(llvm::Type *type, llvm::Value *v
 
 void DXILLoweringPass::EmitCBufferLoad(llvm::CallInst *call) {
     const ResourceRecord &buffer = AccessedBuffer(call, "DXILLoweringPass::EmitCBufferLoad");
-    llvm::Value *offset = Operand(call, 2);
+    llvm::Value *offset = WordOperand(call, 2);
     llvm::Type *type = call->getType();
     if (!type->isSized())
         throw LoweringError("the result has a wrong type");
@@ -157,11 +154,11 @@ void DXILLoweringPass::EmitCBufferLoad(llvm::CallInst *call) {
 void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
     const ResourceRecord &buffer = AccessedBuffer(call, "DXILLoweringPass::EmitCBufferLoadLegacy");
     llvm::StructType *result = resultStruct(call);
-    const Components lanes(result->getElementType(0), (1u << std::min(result->getNumElements(), 16u)) - 1);
-    llvm::Type *row = llvm::FixedVectorType::get(lanes.element, lanes.count);
+    llvm::Type *row =
+        llvm::FixedVectorType::get(checkElement(result->getElementType(0)), result->getNumElements());
     if (row->getPrimitiveSizeInBits() > 8 * rowSize)
         throw LoweringError("the result is larger than a row of the buffer");
-    llvm::Value *offset = builder->CreateShl(Operand(call, 2), 4);
+    llvm::Value *offset = builder->CreateMul(WordOperand(call, 2), builder->getInt32(rowSize));
     llvm::Value *loaded = GuardedLoad(call, buffer, offset, row, "cbufldl.inb", "cbufldl.val",
                                       [&] { return LoadConstants(buffer, offset, row); });
     ReplaceResult(call, PackResultStruct(result, loaded, ~0u));
@@ -268,9 +265,7 @@ void DXILLoweringPass::EmitAtomicBinOp(llvm::CallInst *call) {
     constexpr uint32_t add = 0;
     if (ConstantOperand(call, 2, UINT32_MAX) != add)
         throw LoweringError("Unsupported operation");
-    if (CheckIntegers(call, 6, 1) != builder->getInt32Ty())
-        throw LoweringError("operands of a wrong type");
-    llvm::Value *address = ByteAddress(buffer.base, Operand(call, 3), builder->getInt32Ty());
-    ReplaceResult(call, builder->CreateAtomicRMW(llvm::AtomicRMWInst::Add, address, Operand(call, 6), {},
+    llvm::Value *address = ByteAddress(buffer.base, WordOperand(call, 3), builder->getInt32Ty());
+    ReplaceResult(call, builder->CreateAtomicRMW(llvm::AtomicRMWInst::Add, address, WordOperand(call, 6), {},
                                                  llvm::AtomicOrdering::SequentiallyConsistent));
 }

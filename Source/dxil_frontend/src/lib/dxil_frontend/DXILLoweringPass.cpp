@@ -59,6 +59,8 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
     llvm::Function *entry = entries.front().function;
     if (!entry || entry->isDeclaration())
         FailLowering(name, "EntryPoint[0].function", "the entry point has no function");
+    if (entry->isDiscardableIfUnused())
+        FailLowering(name, "", "the entry point isn't visible outside its module");
 
     if (entry->getName() == "main") {
         if (!entry->use_empty())

@@ -158,8 +158,9 @@ private:
     llvm::StructType *descriptorType = nullptr;
     llvm::GlobalVariable *payload = nullptr;
     llvm::DenseMap<const llvm::Function *, bool> isOperation;
+    // Of the function being lowered, by handle and by number.
     llvm::DenseMap<llvm::Value *, ResourceRecord> m_resourceMap;
-    std::unordered_map<uint32_t, llvm::AllocaInst *> tempRegs; // of the function being lowered
+    std::unordered_map<uint32_t, llvm::AllocaInst *> tempRegs;
 };
 
 DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,

@@ -8,6 +8,13 @@ llvm::Value *Operand(const llvm::CallInst *call, unsigned index) {
     return call->getArgOperand(index);
 }
 
+llvm::Value *WordOperand(const llvm::CallInst *call, unsigned index) {
+    llvm::Value *operand = Operand(call, index);
+    if (!operand->getType()->isIntegerTy(32))
+        throw LoweringError("operands of a wrong type");
+    return operand;
+}
+
 const llvm::ConstantInt *ConstantOperand(const llvm::CallInst *call, unsigned index) {
     if (const auto *constant = llvm::dyn_cast<llvm::ConstantInt>(Operand(call, index)))
         return constant;

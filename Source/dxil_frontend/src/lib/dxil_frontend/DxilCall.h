@@ -7,6 +7,8 @@
 // operation wants it is a LoweringError.
 
 llvm::Value *Operand(const llvm::CallInst *call, unsigned index);
+// A place or an index: an i32.
+llvm::Value *WordOperand(const llvm::CallInst *call, unsigned index);
 // One that has to be known when the shader is compiled.
 const llvm::ConstantInt *ConstantOperand(const llvm::CallInst *call, unsigned index);
 uint32_t ConstantOperand(const llvm::CallInst *call, unsigned index, uint32_t largest);

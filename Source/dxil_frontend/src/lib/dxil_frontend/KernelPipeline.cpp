@@ -98,11 +98,11 @@ void DXILLoweringPass::ShapeKernel(llvm::Module &program) {
 
     OrvaFunctionPassManager kernelPasses(*dumpNumber, *entry);
     if (!compilerOptions.disableDispatchLoop)
-        kernelPasses.add(createGroupDispatcherLoopPass(&kernelBuilder));
+        kernelPasses.add(PlexJit::createGroupDispatcherLoopPass(&kernelBuilder));
     // With barriers the locals are in the warps' contexts.
     if (!compilerOptions.disableHoistAllocas && !hasBarriers)
-        kernelPasses.add(createHoistAllocasPass(&kernelBuilder));
-    kernelPasses.add(createKernelWrapperPass(&kernelBuilder));
+        kernelPasses.add(PlexJit::createHoistAllocasPass(&kernelBuilder));
+    kernelPasses.add(PlexJit::createKernelWrapperPass(&kernelBuilder));
     run(kernelPasses, *entry);
 
     if (compilerOptions.addDebugInfo) {

@@ -80,6 +80,7 @@ bool DXILLoweringPass::IsDxilOpCall(const llvm::CallInst *call) {
 
 void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     tempRegs.clear();
+    m_resourceMap.clear();
     std::vector<llvm::CallInst *> pendingCalls;
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
         auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);

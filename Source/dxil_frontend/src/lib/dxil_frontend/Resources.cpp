@@ -56,10 +56,8 @@ void DXILLoweringPass::HandleResource(llvm::CallInst *call) {
         ReportLowering(function, "shape == RawBuffer || shape == StructuredBuffer",
                        "Only raw and structured buffers are supported on Core devices");
 
-    if (CheckIntegers(call, 3, 1) != builder->getInt32Ty())
-        throw LoweringError("operands of a wrong type");
     static_cast<ResourcePointers &>(record) = GetResourcePointers(
-        resourceTypes[resourceClass], resource.lowerBound, resource.space, Operand(call, 3));
+        resourceTypes[resourceClass], resource.lowerBound, resource.space, WordOperand(call, 3));
     record.inRootTable = !record.descriptor;
     m_resourceMap[call] = record;
 }
