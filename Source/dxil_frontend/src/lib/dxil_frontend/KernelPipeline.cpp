@@ -69,7 +69,7 @@ void inlineContinuations(llvm::Module &module, const llvm::Function &entry, uint
 // Barriers and thread identifiers are the entry's: nothing replaces them in the functions that it calls.
 void requireNothingLeft(const llvm::Module &module) {
     for (const llvm::Function &function : module)
-        for (llvm::StringRef prefix : {"dx.op", "meta.", "pexa."})
+        for (llvm::StringRef prefix : {"dx.op", PlexJit::marker::barrier})
             if (function.isDeclaration() && !function.use_empty() && function.getName().startswith(prefix))
                 throw LoweringError("\"" + function.getName().str() +
                                     "\" is used outside the shader's entry function");
