@@ -88,6 +88,34 @@ TEST(Program, EveryThreadRunsOnceOnAnyNumberOfCores) {
         }
 }
 
+TEST(Program, OptionsChangeTheKernel) {
+    PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
+    auto countThreads = [] {
+        const Compiled kernel(countingShader, twoViews);
+        EXPECT_EQ(kernel.failure, "");
+        Accelerator device;
+        std::span<uint32_t> slots = device.memory().array<uint32_t>(48),
+                            count = device.memory().array<uint32_t>(1);
+        device.run(loadModule(device.memory(), *kernel.module),
+                   {{3, 2, 1}, 1, RootTable().view(describe(slots)).view(describe(count))});
+        return count[0];
+    };
+    for (const auto &[size, threads] : {std::pair{std::vector{2u, 1u, 1u}, 12u}, {{2, 1}, 48}}) {
+        const Setting forced(options.forceThreadGroupDims, size);
+        EXPECT_EQ(countThreads(), threads);
+    }
+    {
+        const Setting oneGroup(options.disableDispatchLoop, true);
+        EXPECT_EQ(countThreads(), 8u);
+    }
+    for (const auto &[wanted, size] : {std::pair{0u, 1024u}, {1, 1024}, {1500, 2048}, {8192, 8192}}) {
+        const Setting stack(options.shaderStackSize, wanted);
+        EXPECT_EQ(GetShaderStackSize(), size);
+    }
+    const Setting forHost(options.compileX86, true);
+    EXPECT_TRUE(Compiled(countingShader, twoViews).module->getNamedGlobal("__PAYLOAD_DATA")->isDeclaration());
+}
+
 // Each group adds up its threads' numbers in shared memory.
 TEST(Program, BarriersAndSharedMemory) {
     const ShaderText shader{.body = R"(
