@@ -74,6 +74,62 @@ task_lists: [{content: [
 binary_data: [{underlying_type: U8, length: 64, data: [1, 2, 3, 4, 5, 6, 7, 8]}]
 })";
 
+const std::string kernelNetwork = R"({
+header: {
+  device: JRP,
+  resources: {
+    processor_allocation: [{kind: 6, number: 1, activity_factor: 0.5}],
+    memory_sizes: [{kind: 1, size: 4096}]
+  },
+  net_input: [{name: "in", dimensions: [1, 16], strides: [1, 16, 1],
+               locale: ProgrammableInput, locale_index: [0], data_dtype: U8}],
+  net_output: [{name: "out", dimensions: [1, 16], strides: [1, 16, 1],
+                locale: ProgrammableOutput, locale_index: [0], data_dtype: U8}],
+  profiling_output: [
+    {dimensions: [1, 3], strides: [4, 12, 4], locale: ProfilingOutput, locale_index: [0], data_dtype: U32},
+    {dimensions: [1, 16], strides: [4, 64, 4], locale: ProfilingOutput, locale_index: [1], data_dtype: U32}],
+  performance_metrics: {
+    scalability: {rows: [{values: [0, 0, 0, 0, 0]}, {}, {}, {}, {}]},
+    frequency_table: {rows: [{values: [0, 0, 0, 0, 0]}, {}, {}, {}, {}]}
+  },
+  act_kernel_runtime: {
+    stacks: [{locale: GFEmbeddedKernel, locale_offset: 3, referenced_data_size: 32},
+             {locale: GFEmbeddedKernel, locale_offset: 3, data_offset: 32}],
+    kernel: {kernel_text: {locale: GFEmbeddedKernel, locale_offset: 0, referenced_data_size: 100}, kernel_entry: 64,
+             version_major: 2, version_minor: 3}
+  }
+},
+task_lists: [{content: [
+  {task_type: controller, task: {task_type: barrier_configuration,
+   task: {barrier: {barrier_id: 0, consumer_count: 1, producer_count: 1}}}},
+  {task_type: controller, task: {task_type: barrier_configuration,
+   task: {barrier: {barrier_id: 1, consumer_count: 1, producer_count: 1}}}},
+  {associated_barriers: {update_barriers: [0]}, task_type: dma, task: {
+    src: {dimensions: [1, 16], strides: [1, 16, 1], locale: ProgrammableInput, locale_index: [0]},
+    dst: {dimensions: [1, 16], strides: [1, 16, 1], locale: VPU_DDR_Heap, locale_index: [0], data: {data_index: 64}}}},
+  {task_type: act_kernel, task: {
+    kernel: {type: 0, kernel_text: {locale: GFEmbeddedKernel, locale_offset: 1, referenced_data_size: 200},
+             kernel_entry: 16},
+    invocations: [{
+      associated_barriers: {wait_barriers: [0], update_barriers: [1]},
+      data_window: {locale: GFEmbeddedKernel, locale_offset: 2, referenced_data_size: 48},
+      kernel_args: {locale: GFEmbeddedKernel, locale_offset: 4, data_offset: 8},
+      perf_packet_out: {locale: VPU_CMX_NN, data_offset: 256}}]}},
+  {associated_barriers: {wait_barriers: [1]}, task_type: dma, task: {
+    src: {dimensions: [1, 16], strides: [1, 16, 1], locale: VPU_DDR_Heap, locale_index: [0], data: {data_index: 128}},
+    dst: {dimensions: [1, 16], strides: [1, 16, 1], locale: ProgrammableOutput, locale_index: [0]}}},
+  {task_type: dma, task: {
+    src: {dimensions: [1, 16], strides: [1, 16, 1], locale: VPU_DDR_Heap, locale_index: [0], data: {data_index: 0}},
+    dst: {dimensions: [1, 16], strides: [1, 16, 1], locale: ProfilingOutput, locale_index: [1]}}}
+]}],
+kernel_data: [{length: 3, data: [1, 2, 3]}, {length: 2, data: [4, 5]}, {length: 1, data: [6]}, {length: 64, data: [
+  7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+  8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]},
+  {length: 48, data: [
+  9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]}]
+})";
+
 namespace {
 
 constexpr uint8_t guardByte = 0xC5;

@@ -16,7 +16,11 @@ Bytes blobOf(const std::string &text);
 // Two slices, one constant, one DMA task, one DPU task with a variant, and the barrier between them.
 extern const std::string minimalNetwork;
 
+// One slice: two activation kernels with their runtime, an input, an output and two profiling outputs.
+extern const std::string kernelNetwork;
+
 // The text with some of its pieces replaced, each of which must be there.
+using Edits = std::vector<std::pair<std::string, std::string>>;
 std::string edited(std::string text, const std::vector<std::pair<std::string, std::string>> &edits);
 
 // Memory with a 64-byte aligned start and guards on both sides.
