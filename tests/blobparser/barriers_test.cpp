@@ -1,8 +1,6 @@
-#include "support.h"
+#include "parsed.h"
 
 #include <gtest/gtest.h>
-
-#include "network.h"
 
 namespace {
 
@@ -26,18 +24,11 @@ struct Schedule {
     std::string text() const {
         const size_t start = minimalNetwork.find("task_lists");
         return edited(minimalNetwork.substr(0, start),
-                      {{"device: JRP,", "device: JRP, barrier_modes: [" + modes + "],"},
-                       {"number: 2", "number: " + std::to_string(slices)}}) +
+                      "device: JRP, -> device: JRP, barrier_modes: [" + modes +
+                          "], | number: 2 -> number: " + std::to_string(slices)) +
                "task_lists: [{content: [" + barriers + tasks + "]}]}";
     }
     __bp_result_t result(uint64_t flags = 0) const { return createResult(text(), BP_FLAG_JRP | flags); }
-};
-
-struct Parsed {
-    explicit Parsed(const std::string &text, uint64_t flags = 0)
-        : blob(blobOf(text)), network(bp::verify_blob({blob.data(), blob.size(), 2}), flags) {}
-    Bytes blob;
-    nn::QzCoreNetwork network;
 };
 
 TEST(Barriers, StaticModeReusesHardwareBarriers) {
@@ -120,9 +111,8 @@ TEST(Barriers, ImpossibleSchedulesAreRefused) {
     twice.barrier(0, 1, 1);
     twice.modes = "1";
     EXPECT_EQ(twice.result(), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
-    EXPECT_EQ(createResult(edited(minimalNetwork,
-                                  {{"{task_type: controller",
-                                    "{associated_barriers: {wait_barriers: [0]}, task_type: controller"}})),
+    EXPECT_EQ(createResult(edited(minimalNetwork, "{task_type: controller -> {associated_barriers: "
+                                                  "{wait_barriers: [0]}, task_type: controller")),
               BP_RESULT_ERROR_UNSUPPORTED_FEATURE);
 }
 

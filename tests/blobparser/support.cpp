@@ -21,12 +21,16 @@ Bytes blobOf(const std::string &text) {
     return {start, start + parser.builder_.GetSize()};
 }
 
-std::string edited(std::string text, const std::vector<std::pair<std::string, std::string>> &edits) {
-    for (const auto &[from, to] : edits) {
+std::string edited(std::string text, std::string_view changes) {
+    while (!changes.empty()) {
+        const std::string_view change = changes.substr(0, changes.find(" | "));
+        changes.remove_prefix(std::min(changes.size(), change.size() + 3));
+        const size_t arrow = change.find(" -> ");
+        const std::string_view from = change.substr(0, arrow);
         const size_t place = text.find(from);
-        if (place == std::string::npos)
-            throw std::runtime_error("not in the text: " + from);
-        text.replace(place, from.size(), to);
+        if (arrow == std::string::npos || place == std::string::npos)
+            throw std::runtime_error("not in the text: " + std::string(from));
+        text.replace(place, from.size(), change.substr(arrow + 4));
     }
     return text;
 }

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <string>
-#include <utility>
+#include <string_view>
 #include <vector>
 
 using Bytes = std::vector<uint8_t>;
@@ -19,9 +19,8 @@ extern const std::string minimalNetwork;
 // One slice: two activation kernels with their runtime, an input, an output and two profiling outputs.
 extern const std::string kernelNetwork;
 
-// The text with some of its pieces replaced, each of which must be there.
-using Edits = std::vector<std::pair<std::string, std::string>>;
-std::string edited(std::string text, const std::vector<std::pair<std::string, std::string>> &edits);
+// The text after changes of the form "from -> to | from -> to", each of which must find its piece.
+std::string edited(std::string text, std::string_view changes);
 
 // Memory with a 64-byte aligned start and guards on both sides.
 class Buffer {

@@ -90,8 +90,8 @@ protected:
     static std::string network(const std::string &source, const std::string &destination,
                                const std::string &attributes = "") {
         const std::string shape = "dimensions: [1, 1, 1, 64], strides: [1, 64, 64, 64, 1]";
-        return edited(minimalNetwork, {{"src: {" + shape, attributes + "src: {" + source},
-                                       {"dst: {" + shape, "dst: {" + destination}});
+        return edited(minimalNetwork, "src: {" + shape + " -> " + attributes + "src: {" + source +
+                                          " | dst: {" + shape + " -> dst: {" + destination);
     }
     static nn::DMADescriptor descriptorOf(const std::string &text) {
         return Parser(blobOf(text), BP_FLAG_JRP).filled(BP_BUFFER_INFERENCE).at<nn::DMADescriptor>(0x6C0);
@@ -124,8 +124,8 @@ TEST_F(Transfer, SidesAreBroughtIntoTheSamePlanes) {
         {lines, planes, 32, 2, {8, 16, 8, 16}, {64, 256}},
     };
     for (const auto &test : cases) {
-        const nn::DMADescriptor descriptor = descriptorOf(edited(
-            network(test.source, test.destination), {{"length: 64, data: [", "length: 1024, data: ["}}));
+        const nn::DMADescriptor descriptor = descriptorOf(
+            edited(network(test.source, test.destination), "length: 64, data: [ -> length: 1024, data: ["));
         EXPECT_EQ(descriptor.length, test.length) << &test - cases;
         EXPECT_EQ(descriptor.planes_ + 1, test.planes) << &test - cases;
         EXPECT_EQ(std::memcmp(&descriptor.attr2d, &test.lines, sizeof(test.lines)), 0) << &test - cases;
@@ -157,7 +157,7 @@ TEST_F(Transfer, StaysInItsBuffers) {
     const auto result = [&](const std::string &attributes, const std::string &offset = "0",
                             uint64_t flags = 0) {
         return buildResult(edited(network(contiguous, contiguous, attributes),
-                                  {{"data: {data_index: 0}", "data: {data_index: " + offset + "}"}}),
+                                  "data: {data_index: 0} -> data: {data_index: " + offset + "}"),
                            flags);
     };
     constexpr uint32_t bad = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;

@@ -77,7 +77,7 @@ public:
         case handle_t::first_input:
             return input(0);
         case handle_t::second_input:
-            return input(info_.input_count > 1 ? 1 : 0);
+            return info_.inputs && info_.input_count > 1 ? info_.inputs[1] : input(0);
         case handle_t::output:
             return output(index);
         case handle_t::first_output:
