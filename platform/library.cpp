@@ -29,6 +29,13 @@ Library::~Library() {
 
 void* Library::find(const char* name) const { return handle_ ? dlsym(handle_, name) : nullptr; }
 
+bool isLoaded(const std::filesystem::path& file) {
+    void* handle = dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD);
+    if (handle)
+        dlclose(handle);
+    return handle != nullptr;
+}
+
 namespace {
 
 std::filesystem::path findOwnFolder() {

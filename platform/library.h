@@ -5,6 +5,9 @@
 
 namespace platform {
 
+// How the name of a loadable library ends.
+inline constexpr const char* libraryExtension = ".so";
+
 // A library loaded by path; unloaded when the object goes.
 class Library {
 public:
@@ -30,6 +33,9 @@ private:
     void* handle_ = nullptr;
     std::string error_;
 };
+
+// Whether anybody in this process still has that library loaded.
+bool isLoaded(const std::filesystem::path& file);
 
 // The folder of the library (or program) that this code is linked into, as it was when that was loaded.
 const std::filesystem::path& ownFolder();

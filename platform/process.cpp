@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include <cpuid.h>
 #include <csignal>
 #include <fstream>
 #include <mutex>
@@ -12,7 +13,15 @@ std::string programName() {
     return std::filesystem::read_symlink("/proc/self/exe", ignored).filename().string();
 }
 
-uint32_t processId() { return static_cast<uint32_t>(getpid()); }
+uint32_t processId() {
+    return static_cast<uint32_t>(getpid());
+}
+
+std::array<uint32_t, 4> processorLeaf(uint32_t leaf) {
+    std::array<uint32_t, 4> words{};
+    __get_cpuid_count(leaf, 0, &words[0], &words[1], &words[2], &words[3]);
+    return words;
+}
 
 std::filesystem::path temporaryFolder() {
     std::error_code failed;
@@ -20,7 +29,16 @@ std::filesystem::path temporaryFolder() {
     return failed ? std::filesystem::path("/tmp") : folder;
 }
 
-bool hasColours(std::FILE* stream) { return isatty(fileno(stream)) == 1; }
+std::tm localTime() {
+    std::time_t now = std::time(nullptr);
+    std::tm time{};
+    localtime_r(&now, &time);
+    return time;
+}
+
+bool hasColours(std::FILE *stream) {
+    return isatty(fileno(stream)) == 1;
+}
 
 bool isDebuggerAttached() {
     std::ifstream status("/proc/self/status");
@@ -31,11 +49,16 @@ bool isDebuggerAttached() {
     return false;
 }
 
-void breakIntoDebugger() { std::raise(SIGTRAP); }
+void breakIntoDebugger() {
+    std::raise(SIGTRAP);
+}
 
 namespace {
 std::mutex sinkLock;
 std::function<void(std::string_view)> debuggerSink;
+
+std::mutex dialogLock;
+std::function<DialogAnswer(const std::string&, const std::string&)> dialogHandler;
 } // namespace
 
 void writeToDebugger(std::string_view text) {
@@ -47,6 +70,16 @@ void writeToDebugger(std::string_view text) {
 void setDebuggerSink(std::function<void(std::string_view)> sink) {
     std::lock_guard guard(sinkLock);
     debuggerSink = std::move(sink);
+}
+
+DialogAnswer showDialog(const std::string& caption, const std::string& text) {
+    std::lock_guard guard(dialogLock);
+    return dialogHandler ? dialogHandler(caption, text) : DialogAnswer::none;
+}
+
+void setDialogHandler(std::function<DialogAnswer(const std::string&, const std::string&)> handler) {
+    std::lock_guard guard(dialogLock);
+    dialogHandler = std::move(handler);
 }
 
 } // namespace platform

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -12,10 +14,14 @@ namespace platform {
 // The running program's file name, without its folder.
 std::string programName();
 uint32_t processId();
+// What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros without it.
+std::array<uint32_t, 4> processorLeaf(uint32_t leaf);
 std::filesystem::path temporaryFolder();
+// The date and time of the place where the machine stands.
+std::tm localTime();
 
 // Whether text written to the stream may hold colour sequences.
-bool hasColours(std::FILE* stream);
+bool hasColours(std::FILE *stream);
 
 bool isDebuggerAttached();
 // Stops in the debugger. Call it only if one is attached.
@@ -25,5 +31,10 @@ void breakIntoDebugger();
 void writeToDebugger(std::string_view text);
 // Receives everything written to the debugger from now on; an empty function ends that.
 void setDebuggerSink(std::function<void(std::string_view)> sink);
+
+enum class DialogAnswer { none, cancel, tryAgain, proceed };
+// Asks the user and waits for the answer. Where the system has no dialogs only the handler can answer.
+DialogAnswer showDialog(const std::string& caption, const std::string& text);
+void setDialogHandler(std::function<DialogAnswer(const std::string& caption, const std::string& text)> handler);
 
 } // namespace platform

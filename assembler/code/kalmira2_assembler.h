@@ -5,7 +5,7 @@
 #include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
-#include "assembler/text/source_line.h"
+#include "assembler/text/line_list.h"
 
 #include <memory>
 
@@ -23,24 +23,24 @@ enum class Interruption { None, Label, Directive };
 class Kalmira2Assembler {
 public:
     // The analyzer is null when the run has none. Everything else outlives the assembler.
-    Kalmira2Assembler(Log::LogContext& log, const AsmPlatform& platform, ObjectFile& object, SectionState& section,
-                      Analyzer* analyzer, const AsmOptions& options);
+    Kalmira2Assembler(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
+                      SectionState &section, Analyzer *analyzer, const AsmOptions &options);
     ~Kalmira2Assembler();
 
     // One code line or label. The lines that follow it tell whether its bundle has to end on a boundary.
-    void assembleCodeLine(const SourceLine& line, const LineList& following, bool listing);
-    // Closes the pending bundle. The parser does this before every directive.
+    void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
+    // Closes the pending bundle and writes it. The parser does this before every directive.
     void assembleBundle();
-    // Writes a bundle record that is still open.
-    void emitBundle(SourceLocation location);
-    // Closes the current section's code at the end of the file.
+    // Fills in what waits for labels that are known by now, before another section is entered.
+    void leaveSection();
+    // The same at the end of the file, where all labels have to be known.
     void finish();
 
-    void addAlias(std::string_view target, std::string_view name, const SourceLine& line);
+    void addAlias(std::string_view target, std::string_view name, const SourceLine &line);
     void reportUnusedAliases();
 
     void setInterruption(Interruption what);
-    // A change of section, or a block directive: the next bundle ends a running count of a branch's delay slots.
+    // A change of section, or a block directive: the delay slots of the last branch are no longer counted.
     void cancelBranchSize();
     // Whether a ".Lfunc_end" label was defined since this was last asked.
     bool takeFunctionEnd();

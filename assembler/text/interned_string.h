@@ -4,22 +4,22 @@
 #include <string_view>
 #include <unordered_set>
 
-// A text that many records share, above all the name of the file a line came from. One pointer wide and freely
-// copied; it lives as long as the pool that made it. Handles of one pool with equal texts are equal.
+// A text that many records share, above all the name of the file a line came from. One pointer wide and
+// freely copied; it lives as long as the pool that made it. Handles of one pool with equal texts are equal.
 class InternedString {
 public:
     InternedString() = default;
 
-    const std::string& text() const { return *text_; }
+    const std::string &text() const { return *text_; }
     operator std::string_view() const { return *text_; }
-    bool operator==(const InternedString&) const = default;
+    bool operator==(const InternedString &) const = default;
 
 private:
     friend class StringPool;
-    explicit InternedString(const std::string* text) : text_(text) {}
+    explicit InternedString(const std::string *text) : text_(text) {}
 
     static inline const std::string empty;
-    const std::string* text_ = &empty;
+    const std::string *text_ = &empty;
 };
 
 // The texts of one assembler run.

@@ -3,7 +3,6 @@
 #include "assembler/text/interned_string.h"
 
 #include <cstdint>
-#include <list>
 #include <string_view>
 
 // Where a message points to.
@@ -12,8 +11,8 @@ struct SourceLocation {
     uint32_t line = 0;
 };
 
-// One line of source after reading: comments gone, white space normalised. The text is a view into memory that
-// the SourceReader owns.
+// One line of source after reading: comments gone, white space normalised. The text is a view into memory
+// that the SourceReader owns.
 class SourceLine {
 public:
     SourceLine(std::string_view text, uint32_t line, InternedString file)
@@ -28,11 +27,8 @@ public:
     SourceLine withText(std::string_view text) const { return {text, line_, file_}; }
 
 private:
-    const char* text_;
+    const char *text_;
     uint32_t length_;
     uint32_t line_;
     InternedString file_;
 };
-
-// The lines not yet parsed. Positions stay valid while other lines come and go.
-using LineList = std::list<SourceLine>;

@@ -24,7 +24,7 @@ struct Execution {
 
 struct Initialization {
     uint32_t catalogIndex;
-    D3D12::initialize_record record;
+    D3D12::metacommand_bindings::initialize_record record;
 };
 
 struct ComposerRecords {

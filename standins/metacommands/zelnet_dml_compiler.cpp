@@ -10,9 +10,11 @@ using namespace standins;
 
 ENTRY uint32_t CreateMetaCommandPlan(uint32_t catalogIndex, uint64_t id, const void *creation,
                                      uint32_t creationSize, void *plan, uint64_t *planSize) {
-    constexpr uint32_t cast = 14;
+    constexpr uint32_t cast = 14, unknownType = 1;
     // A cast needs no plan when both tensors have the same data type.
     uint64_t types[2] = {0, 1};
+    if (creationSize > 1 && !std::memcmp(creation, "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", 8))
+        return unknownType;
     if (catalogIndex == cast) {
         std::memcpy(&types[0], creation, 8);
         std::memcpy(&types[1], static_cast<const char *>(creation) + 248, 8);
@@ -33,7 +35,7 @@ ENTRY uint32_t ComposerAddMetacommandExec(void *composer, const void *plan, cons
         const auto *block = static_cast<const uint8_t *>(record);
         execution.block.assign(block, block + (execution.catalogIndex == 2 ? 1040 : 8));
     } else {
-        const auto &given = *static_cast<const D3D12::execute_record *>(record);
+        const auto &given = *static_cast<const D3D12::metacommand_bindings::execute_record *>(record);
         execution.persistent = given.persistent;
         execution.temporary = given.temporary;
         execution.inputs.assign(given.inputs, given.inputs + given.inputCount);
@@ -44,7 +46,7 @@ ENTRY uint32_t ComposerAddMetacommandExec(void *composer, const void *plan, cons
 }
 
 ENTRY uint32_t ComposerAddMetacommandInit(void *composer, const void *plan,
-                                          const D3D12::initialize_record *record) {
+                                          const D3D12::metacommand_bindings::initialize_record *record) {
     auto &kept = *static_cast<ComposerRecords *>(composer);
     kept.initializations.push_back({static_cast<const PlanHeader *>(plan)->catalogIndex, *record});
     return kept.answer;

@@ -36,25 +36,51 @@ bool useAll(const Bytes &blob, uint64_t flags) {
     return true;
 }
 
-class Mutation : public testing::TestWithParam<uint64_t> {};
+struct Damage {
+    const char *name;
+    const std::string &network;
+    uint64_t flags;
+    std::vector<uint8_t> changes;
+};
+
+std::vector<uint8_t> everyChange() {
+    std::vector<uint8_t> changes;
+    for (int change = 1; change < 256; change++)
+        changes.push_back(change);
+    return changes;
+}
+
+class Mutation : public testing::TestWithParam<Damage> {};
 
 TEST_P(Mutation, EveryByteAndEveryLength) {
-    const uint64_t flags = GetParam();
-    const Bytes blob = blobOf(minimalNetwork);
-    ASSERT_TRUE(useAll(blob, flags));
+    const Damage &damage = GetParam();
+    const Bytes blob = blobOf(damage.network);
+    ASSERT_TRUE(useAll(blob, damage.flags));
     for (size_t length = 0; length < blob.size(); length++)
-        EXPECT_FALSE(useAll(Bytes(blob.begin(), blob.begin() + length), flags)) << length;
+        EXPECT_FALSE(useAll(Bytes(blob.begin(), blob.begin() + length), damage.flags)) << length;
     size_t accepted = 0;
     for (size_t place = 0; place < blob.size(); place++) {
-        for (int change = 1; change < 256; change++) {
+        for (const uint8_t change : damage.changes) {
             Bytes damaged = blob;
             damaged[place] ^= change;
-            accepted += useAll(damaged, flags);
+            accepted += useAll(damaged, damage.flags);
         }
     }
     EXPECT_GT(accepted, 0u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Paths, Mutation, testing::Values(BP_FLAG_JRP | allFlags, allFlags));
+const Damage damages[] = {
+    {"Minimal", minimalNetwork, BP_FLAG_JRP | allFlags, everyChange()},
+    {"MinimalGeneric", minimalNetwork, allFlags, everyChange()},
+    {"Kernels", kernelNetwork, BP_FLAG_JRP | allFlags, {1, 2, 4, 8, 16, 32, 64, 128, 255}},
+    {"KernelsDeferred",
+     kernelNetwork,
+     BP_FLAG_JRP | BP_FLAG_DEFERRED_USER_BUFFERS | BP_FLAG_RELAXED_KERNELS,
+     {1, 4, 128, 255}},
+    {"KernelsGeneric", kernelNetwork, allFlags, {1, 2, 4, 8, 16, 32, 64, 128, 255}},
+};
+
+INSTANTIATE_TEST_SUITE_P(Blobs, Mutation, testing::ValuesIn(damages),
+                         [](const auto &info) { return std::string(info.param.name); });
 
 } // namespace

@@ -5,9 +5,11 @@
 #include "Source/Umd/d3d12/exception.h"
 #include "standins/metacommands/runtime/runtime.h"
 
+#include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <string>
+#include <thread>
 
 using namespace D3D12;
 using standins::Runtime;
@@ -114,11 +116,11 @@ protected:
         VpuSetPlanCache(generation, Runtime::findPlan, Runtime::storePlan, 0);
     }
 
-    int32_t create(uint32_t index, size_t shorter = 0) {
+    int32_t create(uint32_t index) { return create(index, metacommandKinds()[index].creationSize); }
+    int32_t create(uint32_t index, uint64_t size) {
         destroy();
         const VpuGuid id = commandId(index);
-        const int32_t result = VpuCreateMetaCommand(device, &id, creation.data(),
-                                                    metacommandKinds()[index].creationSize - shorter, handle);
+        const int32_t result = VpuCreateMetaCommand(device, &id, creation.data(), size, handle);
         exists = result == 0;
         return result;
     }
@@ -167,6 +169,8 @@ TEST_F(Metacommand, KeyHoldsIndexStructureAndHashWithoutGaps) {
     open();
     for (uint32_t index : {2u, 4u, 19u})
         ASSERT_EQ(create(index), 0);
+    ASSERT_EQ(create(2, 8), 0); // a graph node has no structure, whatever is passed
+    EXPECT_EQ(runtime.cache.size(), 3u);
     std::map<size_t, Runtime::Bytes> keys;
     for (const auto &[key, value] : runtime.cache)
         keys[key.size()] = key;
@@ -197,6 +201,22 @@ TEST_F(Metacommand, TakesPlansOfAnySizeFromTheCache) {
     }
 }
 
+TEST_F(Metacommand, IsMadeAnewWhenTheSearchFails) {
+    open();
+    for (auto [answer, finds] : {std::pair{TORVEN::E_FAIL, 1}, {TORVEN::DXGI_ERROR_MORE_DATA, 2}}) {
+        runtime.findAnswer = answer;
+        runtime.finds = runtime.stores = 0;
+        ASSERT_EQ(create(4), 0);
+        EXPECT_EQ(runtime.finds, finds);
+        EXPECT_EQ(runtime.stores, 1);
+        EXPECT_EQ(plan().size(), sizeof(standins::PlanHeader) + 768);
+    }
+    runtime.findAnswer = 0;
+    runtime.cache.begin()->second.clear(); // no bytes are no plan
+    ASSERT_EQ(create(4), 0);
+    EXPECT_EQ(plan().size(), sizeof(standins::PlanHeader) + 768);
+}
+
 TEST_F(Metacommand, WithoutAPlanStoresAndComposesNothing) {
     open();
     ASSERT_EQ(create(14), 0); // a cast between equal types
@@ -223,17 +243,23 @@ TEST_F(Metacommand, CachesOnlyWhenAllowed) {
 
 TEST_F(Metacommand, RefusesWhatItCannotCreate) {
     open();
-    EXPECT_EQ(create(4, 1), invalid);
-    EXPECT_EQ(create(19, 4), 0); // the listed parameters are enough
-    EXPECT_EQ(create(19, 5), invalid);
+    EXPECT_EQ(create(4, 767), invalid);
+    EXPECT_EQ(create(19, 1112), 0); // the listed parameters are enough
+    EXPECT_EQ(create(19, 1111), invalid);
     EXPECT_EQ(create(16), notSupported);
+    runtime.stores = 0;
+    std::fill(creation.begin(), creation.end(), std::byte{0xFF});
+    EXPECT_EQ(create(4), TORVEN::E_FAIL); // the compiler knows no such type
+    EXPECT_EQ(runtime.stores, 0);
 
     const VpuDeviceCallbacks callbacks = runtime.callbacks();
     VpuDevice *withoutCompiler;
     ASSERT_EQ(VpuOpenDevice(VPU_HDW, &callbacks, &withoutCompiler), 0);
+    VpuSetPlanCache(VPU_HDW, Runtime::findPlan, Runtime::storePlan, 0);
     std::swap(device, withoutCompiler);
     EXPECT_EQ(create(4), notSupported);
     std::swap(device, withoutCompiler);
+    VpuSetPlanCache(VPU_HDW, nullptr, nullptr, 0);
     VpuCloseDevice(withoutCompiler);
 }
 
@@ -250,7 +276,7 @@ TEST_F(Metacommand, NamesTheClassInItsExceptions) {
                      "metacommand_convolution1\n    Line: 59\n    Error: E_NOT_SUPPORTED\n");
     }
     try {
-        D3D12::reinterpret(device->generation, nullptr, "metacommand_gather");
+        D3D12::reinterpret(device->generation, nullptr, metacommandKinds()[15].className);
         ADD_FAILURE();
     } catch (const TORVEN::Exception &failure) {
         EXPECT_EQ(failure.result(), invalid);
@@ -281,7 +307,7 @@ protected:
     }
 
     uint64_t descriptor(uint64_t record) { return heap.CpuBase + 64 * record; }
-    resource_slot slot(uint64_t record) {
+    metacommand_bindings::resource_slot slot(uint64_t record) {
         return {reinterpret_cast<uint64_t>(runtime.memory(bufferGpu)) + record * 0x100,
                 bufferGpu + record * 0x100, 0x100};
     }
@@ -337,14 +363,19 @@ TEST_F(Binding, GivesTheComposerEachLayoutsRecords) {
         EXPECT_EQ(execution.persistent, descriptor(row.persistent));
         EXPECT_EQ(execution.temporary, descriptor(row.temporary));
 
-        ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
-        ASSERT_EQ(list.composer.initializations.size(), row.slots.empty() ? 0u : 1u);
-        initialize_record record{};
+        if (row.slots.empty()) {
+            EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, nullptr, 0), 0);
+            EXPECT_TRUE(list.composer.initializations.empty());
+            continue;
+        }
+        const uint64_t initializationSize = 8 * (row.slots.back() + 1);
+        EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, initializationSize - 1), invalid);
+        ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, initializationSize), 0);
+        ASSERT_EQ(list.composer.initializations.size(), 1u);
+        metacommand_bindings::initialize_record record{};
         for (uint64_t number : row.slots)
             record.slots[number] = slot(number);
-        if (!row.slots.empty()) {
-            EXPECT_EQ(std::memcmp(&record, &list.composer.initializations[0].record, sizeof record), 0);
-        }
+        EXPECT_EQ(std::memcmp(&record, &list.composer.initializations[0].record, sizeof record), 0);
     }
     EXPECT_EQ(runtime.openMappings, 0);
 }
@@ -365,19 +396,23 @@ TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
     standins::CommandList list(device);
     const uint64_t unknownMemory[2] = {0x7777000, 0x40};
     std::memcpy(runtime.memory(heapGpu) + 64 * 2, unknownMemory, 16);
-    block[0] = 0;
+    block[0] = add(runtime.allocate(0x20000, 64, VPU_ALLOCATION_UNMAPPED)).GpuBase;
+    std::memcpy(runtime.memory(0x20000), unknownMemory, 16);
     block[1] = 3;             // in no heap, and a small number is no CPU address
     block[3] = descriptor(3); // a CPU address is taken as it is
+    block[4] = 0;
+    block[5] = heapGpu + 13 * 64 - 16; // the heap ends before the descriptor does
     ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
-    initialize_record record{};
+    metacommand_bindings::initialize_record record{};
     record.slots[2] = {0, 0x7777000, 0x40};
     record.slots[3] = slot(3);
-    record.slots[4] = slot(4);
     EXPECT_EQ(std::memcmp(&record, &list.composer.initializations.at(0).record, sizeof record), 0);
 
     ASSERT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), 0);
-    EXPECT_EQ(list.composer.executions.at(0).inputs, std::vector<uint64_t>{0});
-    EXPECT_EQ(list.composer.executions.at(0).outputs, std::vector<uint64_t>{descriptor(3)});
+    const standins::Execution &execution = list.composer.executions.at(0);
+    EXPECT_EQ(execution.inputs, std::vector<uint64_t>{0});
+    EXPECT_EQ(execution.outputs, std::vector<uint64_t>{descriptor(3)});
+    EXPECT_EQ(execution.persistent | execution.temporary, 0u);
 }
 
 TEST_F(Binding, ReleasesItsMappingsWhenSomethingFails) {
@@ -388,11 +423,31 @@ TEST_F(Binding, ReleasesItsMappingsWhenSomethingFails) {
     EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), TORVEN::E_FAIL);
     list.composer.answer = 0x0C000006; // nothing to initialise
     EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
-    runtime.lockAnswer = -5;
-    EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), -5);
-    EXPECT_EQ(runtime.openMappings, 0);
+
+    list.composer.initializations.clear();
+    heap.CpuBase = 0;
+    add(heap);
+    // Two views, and the heap is mapped for each.
+    for (int locks : {0, 1, 2, 3, 4}) {
+        runtime.locksLeft = locks;
+        EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block),
+                  locks < 4 ? Runtime::lockFailure : 0);
+        EXPECT_EQ(runtime.openMappings, 0);
+    }
+    EXPECT_EQ(list.composer.initializations.size(), 1u);
+}
+
+TEST_F(Binding, RecordsNothingWithoutItsObjects) {
+    ASSERT_EQ(create(4), 0);
+    standins::CommandList list(device);
     EXPECT_EQ(VpuExecuteMetaCommand(nullptr, handle, block, sizeof block), invalid);
     EXPECT_EQ(VpuExecuteMetaCommand(&list, nullptr, block, sizeof block), invalid);
+    EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, nullptr, sizeof block), invalid);
+    list.openAnswer = -6;
+    EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), -6);
+    list.OpenBuffer = nullptr;
+    EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), invalid);
+    EXPECT_TRUE(list.composer.executions.empty());
 }
 
 TEST_F(Binding, ExecutesInABufferOfTheRightEngine) {
@@ -409,6 +464,73 @@ TEST_F(Binding, ExecutesInABufferOfTheRightEngine) {
         ASSERT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), 0);
         EXPECT_EQ(list.buffers, row.opened);
         EXPECT_TRUE(list.EngineMask & 4);
+    }
+}
+
+TEST(Allocations, AreFoundWhereTheyOverlap) {
+    AllocationRegistry registry;
+    auto at = [&](uint64_t address) {
+        const auto place = registry.findByGpuAddress(address);
+        return place ? place->allocation.Handle : 0;
+    };
+    registry.add({1, 0x1000, 0, 0x1000, 2});
+    registry.add({2, 0x1000, 0, 0x100, 2});
+    registry.add({3, 0x1400, 0, 0x100, 2});
+    EXPECT_EQ(at(0x1050), 2u);
+    EXPECT_EQ(at(0x14FF), 3u);
+    EXPECT_EQ(at(0x1500), 1u);
+    EXPECT_EQ(at(0x2000), 0u);
+    registry.remove(2);
+    EXPECT_EQ(at(0x1050), 1u);
+}
+
+TEST(Allocations, AreFoundWhileTheyAreRegisteredAgain) {
+    AllocationRegistry registry;
+    const VpuAllocation heap{1, 0x1000, 0, 0x1000, 2};
+    registry.add(heap);
+    std::atomic<bool> done = false;
+    std::thread writer([&] {
+        for (uint64_t other = 0; other < 5000; ++other) {
+            registry.add(heap);
+            registry.add({2 + other % 50, 0x10000 + other, 0, 1, 2});
+        }
+        done = true;
+    });
+    int missed = 0;
+    while (!done)
+        missed += !registry.findByGpuAddress(0x1800);
+    writer.join();
+    EXPECT_EQ(missed, 0);
+}
+
+// A host's own statics may go after the driver's.
+TEST(Allocations, AreUnregisteredWhileTheProgramEnds) {
+    auto run = [] {
+        static struct Host {
+            ~Host() { VpuUnregisterAllocation(VPU_JRP, 1); }
+        } host;
+        const VpuAllocation heap{1, 0x1000, 0, 0x1000, 2};
+        std::exit(VpuRegisterAllocation(VPU_JRP, &heap));
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+
+TEST(Driver, IsLoadedAgain) {
+    Runtime runtime;
+    const VpuDeviceCallbacks callbacks = runtime.callbacks();
+    const VpuGuid id = commandId(4);
+    const std::byte creation[768] = {};
+    alignas(8) std::byte handle[VPU_METACOMMAND_SIZE];
+    for (int load = 0; load < 2; ++load) {
+        platform::Library driver(platform::ownFolder() / "zqv12umd64.so");
+        ASSERT_TRUE(driver) << driver.error();
+        VpuDevice *device = nullptr;
+        ASSERT_EQ(driver.entry<decltype(VpuOpenDevice)>("VpuOpenDevice")(VPU_JRP, &callbacks, &device), 0);
+        EXPECT_EQ(driver.entry<decltype(VpuCreateMetaCommand)>("VpuCreateMetaCommand")(
+                      device, &id, creation, sizeof creation, handle),
+                  0);
+        driver.entry<decltype(VpuDestroyMetaCommand)>("VpuDestroyMetaCommand")(handle);
+        driver.entry<decltype(VpuCloseDevice)>("VpuCloseDevice")(device);
     }
 }
 

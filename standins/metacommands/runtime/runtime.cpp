@@ -15,8 +15,9 @@ Runtime::Bytes copy(const void *data, uint64_t size) {
 
 int32_t lock(void *runtime, uint64_t handle, void **base) {
     auto &self = *static_cast<Runtime *>(runtime);
-    if (self.lockAnswer)
-        return self.lockAnswer;
+    if (!self.locksLeft)
+        return Runtime::lockFailure;
+    --self.locksLeft;
     ++self.openMappings;
     *base = self.memory(handle);
     return 0;
@@ -27,7 +28,10 @@ void unlock(void *runtime, uint64_t) {
 }
 
 int32_t openBuffer(VpuCommandList *list, uint32_t engineMask) {
-    ++static_cast<CommandList *>(list)->buffers;
+    auto &self = *static_cast<CommandList *>(list);
+    if (self.openAnswer)
+        return self.openAnswer;
+    ++self.buffers;
     list->HasBuffer = 1;
     list->EngineMask = engineMask;
     return 0;
@@ -43,6 +47,8 @@ int32_t Runtime::findPlan(void *runtime, uint64_t, uint64_t, const void *key, ui
                           uint64_t *valueSize) {
     auto &self = *static_cast<Runtime *>(runtime);
     ++self.finds;
+    if (self.findAnswer)
+        return self.findAnswer;
     auto found = self.cache.find(copy(key, keySize));
     if (found == self.cache.end())
         return notFound;

@@ -29,8 +29,10 @@ public:
 
     std::map<Bytes, Bytes> cache;
     int finds = 0, stores = 0;
+    int32_t findAnswer = 0; // of every search, unless 0
     int openMappings = 0;
-    int32_t lockAnswer = 0;
+    int locksLeft = 1000; // then Lock answers lockFailure
+    static constexpr int32_t lockFailure = -5;
 
 private:
     std::map<uint64_t, std::unique_ptr<std::byte[]>> memory_;
@@ -42,6 +44,7 @@ struct CommandList : VpuCommandList {
 
     ComposerRecords composer;
     int buffers = 0;
+    int32_t openAnswer = 0;
 };
 
 } // namespace standins

@@ -29,7 +29,8 @@ void add_metacommand_exec(const metacommand &command, VpuCommandList &list, cons
                                 "E_FAIL");
 }
 
-void add_metacommand_init(const metacommand &command, VpuCommandList &list, const initialize_record &record) {
+void add_metacommand_init(const metacommand &command, VpuCommandList &list,
+                          const metacommand_bindings::initialize_record &record) {
     constexpr uint32_t nothingToInitialize = 0x0C000006;
     if (!list.HasBuffer)
         openBuffer(list, 0);

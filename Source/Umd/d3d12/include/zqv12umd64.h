@@ -24,7 +24,8 @@ typedef struct VpuGuid {
     uint8_t Data4[8];
 } VpuGuid;
 
-typedef enum VpuGeneration { VPU_HDW = 2, VPU_JRP = 3, VPU_WFN = 4 } VpuGeneration;
+/* QMX is served as WFN and shares its plan cache and allocations. */
+typedef enum VpuGeneration { VPU_HDW = 2, VPU_JRP = 3, VPU_WFN = 4, VPU_QMX = 5 } VpuGeneration;
 
 /* The kinds of allocation that the driver tells apart; every other one can be mapped and holds plain data. */
 enum { VPU_ALLOCATION_UNMAPPED = 0, VPU_ALLOCATION_DEVICE_ONLY = 5 };
@@ -92,11 +93,12 @@ int32_t VpuSetPlanCache(VpuGeneration generation, VpuFindPlan find, VpuStorePlan
                         uint32_t cacheControl);
 
 /* Heaps and buffers are known to all devices of the generation until they are unregistered by their handle.
- */
+ * Registering a handle again replaces the allocation, for instance once it is mapped. */
 int32_t VpuRegisterAllocation(VpuGeneration generation, const VpuAllocation *allocation);
 int32_t VpuUnregisterAllocation(VpuGeneration generation, uint64_t handle);
 
-/* Both lists: with a null array, *count receives the length; otherwise *count has to be exactly that. */
+/* Both lists: with a null array, *count receives the length; otherwise *count has to be exactly that. The
+ * parameters of some commands aren't listed, which is answered with 0x887A0004. */
 int32_t VpuEnumerateMetaCommands(uint32_t *count, VpuMetaCommand *commands);
 int32_t VpuEnumerateMetaCommandParameters(const VpuGuid *id, uint32_t stage, uint32_t *count,
                                           VpuMetaCommandParameter *parameters);

@@ -1,4 +1,5 @@
 // The entry points. No exception leaves them: what fails inside comes back as a result.
+#include "Source/Umd/d3d12/Compiler/D3D12MetaCommandCompiler.h"
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/bindings.h"
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/parameter_tables.h"
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/plan_cache.h"
@@ -26,6 +27,8 @@ int32_t guarded(Work work) {
     } catch (const std::exception &failure) {
         platform::writeToDebugger(failure.what());
         return TORVEN::E_FAIL;
+    } catch (...) { // thrown by one of the host's callbacks
+        return TORVEN::E_FAIL;
     }
 }
 
@@ -43,7 +46,7 @@ using Recorder = void(metacommand &, VpuCommandList &, std::span<const std::byte
 
 int32_t record(Recorder recorder, VpuCommandList *list, void *handle, const void *data, uint64_t size) {
     return guarded([&] {
-        if (!list || !list->Device)
+        if (!list || !list->Device || !list->OpenBuffer)
             return TORVEN::E_INVALIDARG;
         recorder(reinterpret(list->Device->generation, handle), *list, block(data, size));
         return TORVEN::S_OK;
@@ -137,7 +140,8 @@ int32_t VpuCreateMetaCommand(VpuDevice *device, const VpuGuid *id, const void *d
         if (kind.creationSize || kind.executionBlockSize) {
             const metacommand_cache_key key(index, creation);
             if (find_cached_plan(*command, key) != TORVEN::S_OK) {
-                create_metacommand_plan(*command, kind.creationSize ? key.creation() : key.creation().first(1));
+                create_metacommand_plan(*command,
+                                        kind.creationSize ? key.creation() : key.creation().first(1));
                 store_plan(*command, key);
             }
         }
@@ -147,11 +151,11 @@ int32_t VpuCreateMetaCommand(VpuDevice *device, const VpuGuid *id, const void *d
 }
 
 int32_t VpuInitializeMetaCommand(VpuCommandList *list, void *handle, const void *data, uint64_t size) {
-    return record(initialize, list, handle, data, size);
+    return record(metacommand_bindings::initialize, list, handle, data, size);
 }
 
 int32_t VpuExecuteMetaCommand(VpuCommandList *list, void *handle, const void *data, uint64_t size) {
-    return record(execute, list, handle, data, size);
+    return record(metacommand_bindings::execute, list, handle, data, size);
 }
 
 void VpuDestroyMetaCommand(void *handle) {

@@ -3,48 +3,47 @@
 #include <mutex>
 
 namespace D3D12 {
+
 void AllocationRegistry::add(const VpuAllocation &allocation) {
-    remove(allocation.Handle);
     std::lock_guard guard(lock_);
-    allocations_.emplace(allocation.Handle, allocation);
-    if (allocation.GpuBase)
-        byGpuBase_[allocation.GpuBase] = allocation.Handle;
-    if (allocation.CpuBase)
-        byCpuBase_[allocation.CpuBase] = allocation.Handle;
+    erase(allocation.Handle);
+    const VpuAllocation &kept = allocations_[allocation.Handle] = allocation;
+    if (kept.GpuBase)
+        byGpuBase_[{kept.GpuBase, kept.Handle}] = &kept;
+    if (kept.CpuBase)
+        byCpuBase_[{kept.CpuBase, kept.Handle}] = &kept;
 }
 
 void AllocationRegistry::remove(uint64_t handle) {
     std::lock_guard guard(lock_);
+    erase(handle);
+}
+
+void AllocationRegistry::erase(uint64_t handle) {
     auto found = allocations_.find(handle);
     if (found == allocations_.end())
         return;
-    auto erase = [&](Index &index, uint64_t base) {
-        auto entry = index.find(base);
-        if (entry != index.end() && entry->second == handle)
-            index.erase(entry);
-    };
-    erase(byGpuBase_, found->second.GpuBase);
-    erase(byCpuBase_, found->second.CpuBase);
+    byGpuBase_.erase({found->second.GpuBase, handle});
+    byCpuBase_.erase({found->second.CpuBase, handle});
     allocations_.erase(found);
 }
 
-std::optional<VpuAllocation> AllocationRegistry::find(const Index &index, uint64_t address) const {
+std::optional<AllocationPlace> AllocationRegistry::find(const Index &index, uint64_t address) const {
     std::shared_lock guard(lock_);
-    auto after = index.upper_bound(address);
-    if (after == index.begin())
-        return std::nullopt;
-    const auto &[base, handle] = *std::prev(after);
-    const VpuAllocation &allocation = allocations_.at(handle);
-    if (address - base >= allocation.Size)
-        return std::nullopt;
-    return allocation;
+    for (auto at = index.upper_bound({address, UINT64_MAX}); at != index.begin();) {
+        const auto &[key, allocation] = *--at;
+        const uint64_t offset = address - key.first;
+        if (offset < allocation->Size)
+            return AllocationPlace{*allocation, offset};
+    }
+    return std::nullopt;
 }
 
-std::optional<VpuAllocation> AllocationRegistry::findByGpuAddress(uint64_t address) const {
+std::optional<AllocationPlace> AllocationRegistry::findByGpuAddress(uint64_t address) const {
     return find(byGpuBase_, address);
 }
 
-std::optional<VpuAllocation> AllocationRegistry::findByCpuAddress(uint64_t address) const {
+std::optional<AllocationPlace> AllocationRegistry::findByCpuAddress(uint64_t address) const {
     return find(byCpuBase_, address);
 }
 

@@ -8,7 +8,7 @@
 #include <cstring>
 #include <optional>
 
-namespace D3D12 {
+namespace D3D12::metacommand_bindings {
 namespace {
 
 bool canBeMapped(const VpuAllocation &allocation) {
@@ -43,46 +43,46 @@ private:
     uint64_t handle_ = 0;
 };
 
-struct DescriptorPlace {
-    VpuAllocation heap;
-    uint64_t offset;
-};
-
 // Handles are GPU addresses, but a CPU address of a descriptor is understood too.
-std::optional<DescriptorPlace> findDescriptor(const Generation &generation, uint64_t handle) {
-    if (!handle)
+std::optional<AllocationPlace> findDescriptor(const Generation &generation, uint64_t handle) {
+    constexpr uint64_t descriptorSize = 64;
+    auto place = generation.allocations.findByGpuAddress(handle);
+    if (!place)
+        place = generation.allocations.findByCpuAddress(handle);
+    if (place && place->allocation.Size - place->offset < descriptorSize)
         return std::nullopt;
-    if (auto heap = generation.allocations.findByGpuAddress(handle))
-        return DescriptorPlace{*heap, handle - heap->GpuBase};
-    if (auto heap = generation.allocations.findByCpuAddress(handle))
-        return DescriptorPlace{*heap, handle - heap->CpuBase};
-    return std::nullopt;
+    return place;
 }
 
-// Where the data of the view lies that a handle names. The data stays mapped through the second argument.
-resource_slot boundView(VpuDevice &device, std::optional<Mapping> &data, uint64_t handle) {
-    resource_slot slot{};
-    struct {
-        uint64_t gpuAddress, size;
-    } descriptor;
-    auto place = findDescriptor(device.generation, handle);
-    if (!place || place->heap.Size - place->offset < sizeof descriptor)
-        return slot;
-    Mapping heap(device, place->heap);
-    if (!heap.base())
-        return slot;
-    std::memcpy(&descriptor, reinterpret_cast<const void *>(heap.base() + place->offset), sizeof descriptor);
-    slot.gpuAddress = descriptor.gpuAddress;
-    slot.size = descriptor.size;
+// The view that a descriptor handle names, its data mapped for as long as the object lives. What can't be
+// found or read stays zero.
+class bound_view {
+public:
+    bound_view(VpuDevice &device, uint64_t handle) {
+        const auto descriptor = findDescriptor(device.generation, handle);
+        if (!descriptor)
+            return;
+        const Mapping heap(device, descriptor->allocation);
+        if (!heap.base())
+            return;
+        const auto *words = reinterpret_cast<const std::byte *>(heap.base() + descriptor->offset);
+        std::memcpy(&slot_.gpuAddress, words, 8);
+        std::memcpy(&slot_.size, words + 8, 8);
 
-    auto memory = device.generation.allocations.findByGpuAddress(slot.gpuAddress);
-    if (!memory || memory->Kind == VPU_ALLOCATION_DEVICE_ONLY)
-        return slot;
-    data.emplace(device, *memory);
-    if (data->base())
-        slot.cpuAddress = data->base() + (slot.gpuAddress - memory->GpuBase);
-    return slot;
-}
+        const auto memory = device.generation.allocations.findByGpuAddress(slot_.gpuAddress);
+        if (!memory || memory->allocation.Kind == VPU_ALLOCATION_DEVICE_ONLY)
+            return;
+        data_.emplace(device, memory->allocation);
+        if (data_->base())
+            slot_.cpuAddress = data_->base() + memory->offset;
+    }
+
+    const resource_slot &slot() const { return slot_; }
+
+private:
+    resource_slot slot_{};
+    std::optional<Mapping> data_;
+};
 
 uint64_t handleAt(std::span<const std::byte> block, size_t record) {
     uint64_t handle;
@@ -99,8 +99,10 @@ void requireSize(std::span<const std::byte> block, size_t size) {
 } // namespace
 
 uint64_t resolve_address(const Generation &generation, uint64_t handle) {
-    auto place = findDescriptor(generation, handle);
-    return place && place->heap.CpuBase && canBeMapped(place->heap) ? place->heap.CpuBase + place->offset : 0;
+    const auto descriptor = findDescriptor(generation, handle);
+    if (!descriptor || !descriptor->allocation.CpuBase || !canBeMapped(descriptor->allocation))
+        return 0;
+    return descriptor->allocation.CpuBase + descriptor->offset;
 }
 
 void execute(metacommand &command, VpuCommandList &list, std::span<const std::byte> block) {
@@ -134,10 +136,10 @@ void initialize(metacommand &command, VpuCommandList &list, std::span<const std:
 
     requireSize(block, 8 * (std::ranges::max(records) + 1u));
     initialize_record record{};
-    std::array<std::optional<Mapping>, std::size(initialize_record{}.slots)> mappings;
+    std::array<std::optional<bound_view>, std::size(initialize_record{}.slots)> views;
     for (uint8_t number : records)
-        record.slots[number] = boundView(command.device, mappings[number], handleAt(block, number));
+        record.slots[number] = views[number].emplace(command.device, handleAt(block, number)).slot();
     add_metacommand_init(command, list, record);
 }
 
-} // namespace D3D12
+} // namespace D3D12::metacommand_bindings

@@ -5,7 +5,7 @@
 
 #include <span>
 
-namespace D3D12 {
+namespace D3D12::metacommand_bindings {
 
 // All addresses are those of 64-byte view descriptors, or 0.
 struct execute_record {
@@ -37,4 +37,4 @@ uint64_t resolve_address(const Generation &generation, uint64_t handle);
 void execute(metacommand &command, VpuCommandList &list, std::span<const std::byte> block);
 void initialize(metacommand &command, VpuCommandList &list, std::span<const std::byte> block);
 
-} // namespace D3D12
+} // namespace D3D12::metacommand_bindings

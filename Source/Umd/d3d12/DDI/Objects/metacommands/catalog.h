@@ -28,12 +28,12 @@ private:
 struct MetacommandKind {
     const char16_t *name; // null: a kind that no generation supports, and that no identifier leads to
     const char *className;
-    uint32_t creationSize; // bytes of the creation structure that make the plan and its key
+    uint32_t creationSize = 0; // bytes of the creation structure that make the plan and its key
     // The execution record's tensors; the temporary resource stands right behind the persistent one.
-    RecordList executionInputs;
-    RecordList executionOutputs;
-    uint8_t persistentRecord;
-    RecordList initializationRecords; // those that the composer is given, each in the slot of its number
+    RecordList executionInputs = {};
+    RecordList executionOutputs = {};
+    uint8_t persistentRecord = 0;
+    RecordList initializationRecords = {}; // those that the composer is given, each in the slot of its number
     // Of the dependency-graph nodes, whose execution block goes to the composer as it is; otherwise 0.
     uint32_t executionBlockSize = 0;
 };

@@ -381,7 +381,8 @@ int32_t enumerateParameters(const ParameterTables &tables, uint32_t stage, uint3
     }
     if (count != list.size())
         return TORVEN::E_INVALIDARG;
-    std::ranges::copy(list, parameters);
+    // Becomes a single block copy, which std::ranges::copy does not.
+    std::copy(list.begin(), list.end(), parameters);
     return TORVEN::S_OK;
 }
 

@@ -9,10 +9,11 @@
 
 namespace D3D12 {
 
-// The dependency-graph nodes have no creation structure; four zero bytes stand in its place.
 metacommand_cache_key::metacommand_cache_key(uint32_t catalogIndex, std::span<const std::byte> creation) {
-    const size_t length = std::max(metacommandKinds()[catalogIndex].creationSize, 4u);
-    const size_t given = std::min(creation.size(), length);
+    const size_t expected = metacommandKinds()[catalogIndex].creationSize;
+    const size_t given = std::min(creation.size(), expected);
+    // The dependency-graph nodes have no creation structure; four zero bytes stand in its place.
+    const size_t length = std::max<size_t>(expected, 4);
     std::byte *at = storage_ + IndexAt;
     std::memcpy(at, &catalogIndex, 4);
     std::memcpy(at + 4, creation.data(), given);
@@ -48,6 +49,8 @@ int32_t find_cached_plan(metacommand &command, const metacommand_cache_key &key)
     int32_t result = ask();
     if (result == TORVEN::DXGI_ERROR_MORE_DATA)
         result = ask();
+    if (result == TORVEN::S_OK && !size)
+        result = TORVEN::DXGI_ERROR_NOT_FOUND;
     // What a failed search left in the buffer is no plan.
     if (result != TORVEN::S_OK)
         command.plan.clear();
@@ -59,25 +62,6 @@ void store_plan(const metacommand &command, const metacommand_cache_key &key) {
     if (store && !command.plan.empty() && dynamic_caching_enabled(command.device.generation))
         store(command.device.callbacks.RuntimeDevice, 0, 0, key.bytes().data(), key.bytes().size(),
               command.plan.data(), command.plan.size());
-}
-
-void create_metacommand_plan(metacommand &command, std::span<const std::byte> creation) {
-    constexpr const char *file = "Source/Umd/d3d12/Compiler/D3D12MetaCommandCompiler";
-    constexpr const char *function = "D3D12::metacommand_compiler::create_metacommand_plan";
-    if (!command.device.generation.makesPlans)
-        throw TORVEN::Exception(TORVEN::E_NOT_SUPPORTED, file, function, __LINE__, "E_NOT_SUPPORTED");
-
-    uint64_t size = 0;
-    auto ask = [&](void *plan) {
-        if (command.device.library.createPlan(command.catalogIndex, command.id, creation.data(),
-                                              static_cast<uint32_t>(creation.size()), plan, &size))
-            throw TORVEN::Exception(TORVEN::E_FAIL, file, function, __LINE__, "E_FAIL");
-    };
-    ask(nullptr);
-    if (size) {
-        command.plan.resize(size);
-        ask(command.plan.data());
-    }
 }
 
 } // namespace D3D12

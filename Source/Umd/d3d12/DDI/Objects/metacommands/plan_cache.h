@@ -32,7 +32,4 @@ bool dynamic_caching_enabled(const Generation &generation);
 int32_t find_cached_plan(metacommand &command, const metacommand_cache_key &key);
 void store_plan(const metacommand &command, const metacommand_cache_key &key);
 
-// Has the metacommand compiler make the plan.
-void create_metacommand_plan(metacommand &command, std::span<const std::byte> creation);
-
 } // namespace D3D12

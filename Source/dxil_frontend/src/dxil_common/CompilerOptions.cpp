@@ -1,0 +1,7 @@
+#include "dxil_common/CompilerOptions.h"
+
+namespace PlexJit {
+
+CompilerOptions compilerOptions;
+
+} // namespace PlexJit

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <filesystem>
+
+// Where the compiler leaves its intermediate files, below the user's temporary folder: "VPU", and in it one
+// folder for each process. Both are made on first use and stay; any thread may ask.
+
+std::filesystem::path GetVpuTempDir();
+std::filesystem::path CreateVpuTempDir();
+
+// The folder of this process. Empty unless dumping is, or has once been, enabled.
+std::filesystem::path GetProcessDumpDir(bool enabled);
+// Throws std::filesystem::filesystem_error when the temporary folder can't be searched.
+std::filesystem::path CreateProcessDumpDir();

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include <llvm/IR/Function.h>
+#include <llvm/IR/Module.h>
+
+namespace PlexJit {
+
+// While KNOB_DUMP_SHADER_IR is on these leave the IR, and a function's control-flow graph, in the process's
+// dump folder, as NAME.STAGE.ll and cfg.NAME.STAGE.dot. A dump that can't be written is left out silently.
+void DumpFunctionIR(const llvm::Function &function, llvm::StringRef stage);
+void DumpModuleIR(const llvm::Module &module, llvm::StringRef stage);
+
+// The process's dump folder, which it creates.
+std::filesystem::path GetJitterDumpDir();
+
+// A name from a shader as one element of a path: what isn't a letter, a digit, `_`, `.` or `-` becomes `_`.
+std::string SafeFileName(llvm::StringRef name);
+
+} // namespace PlexJit

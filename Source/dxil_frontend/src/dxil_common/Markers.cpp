@@ -1,0 +1,60 @@
+#include "dxil_common/Markers.h"
+
+#include "dxil_common/Builder.h"
+
+#include <llvm/ADT/StringExtras.h>
+#include <llvm/IR/Constants.h>
+#include <llvm/IR/Metadata.h>
+
+namespace PlexJit {
+
+bool IsCallOf(const llvm::Instruction *instruction, llvm::StringRef namePrefix) {
+    const auto *call = llvm::dyn_cast<llvm::CallInst>(instruction);
+    const llvm::Function *callee = call ? call->getCalledFunction() : nullptr;
+    return callee && callee->getName().startswith(namePrefix);
+}
+
+llvm::Function *DeclareMarker(llvm::Module &module, llvm::StringRef name, llvm::Type *result,
+                              llvm::ArrayRef<llvm::Type *> parameters) {
+    return llvm::Function::Create(llvm::FunctionType::get(result, parameters, false),
+                                  llvm::GlobalValue::ExternalLinkage, name, module);
+}
+
+bool IsContinuation(const llvm::Function &function, const llvm::Function &entry) {
+    llvm::StringRef name = function.getName();
+    return &function != &entry && name.consume_front(entry.getName()) && name.consume_front("_CF") &&
+           !name.empty() && llvm::all_of(name, llvm::isDigit);
+}
+
+namespace {
+
+uint32_t numberIn(const llvm::MDNode *node) {
+    const auto *constant = node && node->getNumOperands() > 0
+                               ? llvm::mdconst::dyn_extract_or_null<llvm::ConstantInt>(node->getOperand(0))
+                               : nullptr;
+    return constant ? Builder::GetConstantU32(constant) : 0;
+}
+
+} // namespace
+
+uint32_t GetMetadataInt(const llvm::Function &function, llvm::StringRef name) {
+    return numberIn(function.getMetadata(name));
+}
+
+uint32_t GetNamedMetadataInt(const llvm::Module &module, llvm::StringRef name) {
+    const llvm::NamedMDNode *named = module.getNamedMetadata(name);
+    return named && named->getNumOperands() > 0 ? numberIn(named->getOperand(0)) : 0;
+}
+
+void SetNamedMetadataInt(llvm::Module &module, llvm::StringRef name, uint32_t value) {
+    llvm::LLVMContext &context = module.getContext();
+    auto *constant = llvm::ConstantInt::get(llvm::Type::getInt32Ty(context), value);
+    llvm::MDNode *node = llvm::MDNode::get(context, llvm::ConstantAsMetadata::get(constant));
+    llvm::NamedMDNode *named = module.getOrInsertNamedMetadata(name);
+    if (named->getNumOperands() > 0)
+        named->setOperand(0, node);
+    else
+        named->addOperand(node);
+}
+
+} // namespace PlexJit

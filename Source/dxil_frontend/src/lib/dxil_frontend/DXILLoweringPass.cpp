@@ -1,0 +1,126 @@
+#include "dxil_frontend/DXILLoweringPass.h"
+
+#include "dxil_common/CompilerOptions.h"
+#include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/PassRegistration.h"
+
+using PlexJit::compilerOptions;
+
+namespace {
+
+constexpr char entrySection[] = ".entrypoint";
+
+} // namespace
+
+char DXILLoweringPass::ID = 0;
+
+DXILLoweringPass::DXILLoweringPass(const uint32_t *productFamily, const RootTableLayout *const *layoutHandle,
+                                   std::string *entryName, const uint64_t *dumpNumber, bool spreel)
+    : ModulePass(ID), productFamily(productFamily), RootLayout(layoutHandle ? *layoutHandle : nullptr),
+      entryName(entryName), dumpNumber(dumpNumber), spreel(spreel) {
+    PlexJit::RegisterPass<DXILLoweringPass>("dxillowering", "Lower dxil to orva intrinsics");
+}
+
+DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,
+                                         const RootTableLayout *const *layoutHandle, std::string *entryName,
+                                         const uint64_t *dumpNumber, bool spreel) {
+    return new DXILLoweringPass(productFamily, layoutHandle, entryName, dumpNumber, spreel);
+}
+
+bool DXILLoweringPass::runOnModule(llvm::Module &program) {
+    return RunGuarded(program, failure_, [&] {
+        if (compilerOptions.testDivLoopTransform)
+            return SimplifyControlFlow(program);
+        LowerProgram(program);
+        ShapeKernel(program);
+    });
+}
+
+void DXILLoweringPass::LowerProgram(llvm::Module &program) {
+    IrBuilder irBuilder(program.getContext());
+    builder = &irBuilder;
+    module = &program;
+    setEntryPointSignature(program);
+    ReadEntryPoints(program, EntryPoint);
+    ReadDxilVersion(program, dxilVersion);
+    ReadShaderModel(program, shaderModel);
+    LowerAllFunctions(program);
+    ApplyThreadGroupSize(program);
+    *entryName = EntryPoint.front().function->getName().str();
+    builder = nullptr;
+}
+
+void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
+    constexpr char name[] = "DXILLoweringPass::setEntryPointSignature";
+    std::vector<EntryPointRecord> entries;
+    ReadEntryPoints(program, entries);
+    if (entries.size() != 1)
+        FailLowering(name, "EntryPoint.size() == 1", "");
+    llvm::Function *entry = entries.front().function;
+    if (!entry || entry->isDeclaration())
+        FailLowering(name, "EntryPoint[0].function", "the entry point has no function");
+    if (entry->isDiscardableIfUnused())
+        FailLowering(name, "", "the entry point isn't visible outside its module");
+
+    if (entry->getName() == "main") {
+        if (!entry->use_empty())
+            FailLowering(name, "entry->use_empty()", "Unexpected use of entrypoint function");
+        if (!entry->getReturnType()->isVoidTy() || !entry->arg_empty())
+            FailLowering(name, "", "the entry point has parameters or a result");
+        auto *type = llvm::FunctionType::get(builder->getVoidTy(), {builder->getInt8PtrTy()}, false);
+        llvm::Function *kernel = llvm::Function::Create(type, entry->getLinkage(), "", program);
+        kernel->getArg(0)->setName("pArg");
+        kernel->getBasicBlockList().splice(kernel->end(), entry->getBasicBlockList());
+        kernel->copyMetadata(entry, 0);
+        kernel->takeName(entry);
+        program.getNamedMetadata("dx.entryPoints")
+            ->getOperand(0)
+            ->replaceOperandWith(0, llvm::ConstantAsMetadata::get(kernel));
+        entry->eraseFromParent();
+        entry = kernel;
+    }
+    entry->setSection(entrySection);
+}
+
+void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {
+    addPayloadVarHadwick(program);
+    const bool isExported = *productFamily == 1 || *productFamily == 2;
+    EntryPoint.front().function->setDLLStorageClass(isExported ? llvm::GlobalValue::DLLExportStorageClass
+                                                               : llvm::GlobalValue::DefaultStorageClass);
+    for (llvm::Function &function : program) {
+        if (function.isDeclaration())
+            continue;
+        const bool isEmpty = llvm::all_of(function, [](const llvm::BasicBlock &block) {
+            return llvm::isa<llvm::ReturnInst>(block.front());
+        });
+        function.setMetadata("isEmpty",
+                             llvm::MDNode::get(program.getContext(),
+                                               llvm::ConstantAsMetadata::get(builder->getInt32(isEmpty))));
+        LowerFunction(function);
+    }
+}
+
+// Published to the warp loops.
+void DXILLoweringPass::ApplyThreadGroupSize(llvm::Module &program) {
+    constexpr uint64_t mostThreads = 1024;
+    const uint64_t plane = uint64_t(GetGroupSize(0)) * GetGroupSize(1);
+    if (plane == 0 || plane > mostThreads || GetGroupSize(2) == 0 || plane * GetGroupSize(2) > mostThreads)
+        throw LoweringError("the thread group's size isn't between 1 and 1024 threads");
+    const std::vector<uint32_t> &forced = compilerOptions.forceThreadGroupDims;
+    for (uint32_t i = 0; i < 3; ++i) {
+        const uint32_t size = forced.size() == 3 ? forced[i] : GetGroupSize(i);
+        new llvm::GlobalVariable(program, builder->getInt32Ty(), true, llvm::GlobalValue::ExternalLinkage,
+                                 builder->getInt32(size), groupSizeNames[i]);
+    }
+}
+
+const EntryProperty &DXILLoweringPass::GetExtraProp(int32_t tag) const {
+    for (const EntryProperty &property : EntryPoint.front().properties)
+        if (property.tag == tag)
+            return property;
+    FailLowering("DXILLoweringPass::GetExtraProp", "", "extraProp not found");
+}
+
+uint32_t DXILLoweringPass::GetGroupSize(uint32_t dimension) const {
+    return GetExtraProp(EntryProperty::groupSize).values[dimension];
+}

@@ -1,0 +1,45 @@
+#include "dxil_frontend/DXILSpreelLoweringPass.h"
+
+#include "dxil_common/CompilerOptions.h"
+#include "dxil_frontend/DxilMetadata.h"
+#include "dxil_frontend/KernelShaping.h"
+#include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/OrvaPassManager.h"
+#include "dxil_frontend/PassRegistration.h"
+
+#include <llvm/Transforms/IPO/AlwaysInliner.h>
+#include <llvm/Transforms/Scalar.h>
+#include <llvm/Transforms/Utils.h>
+
+char DXILSpreelLoweringPass::ID = 0;
+
+DXILSpreelLoweringPass::DXILSpreelLoweringPass(const uint64_t *dumpNumber, bool *spreel)
+    : ModulePass(ID), dumpNumber_(dumpNumber), spreel_(spreel) {
+    PlexJit::RegisterPass<DXILSpreelLoweringPass>("DXILSpreelLowering", "Lower dxil to orva intrinsics");
+}
+
+DXILSpreelLoweringPass *createDXILSpreelLoweringPass(const uint64_t *dumpNumber, bool *spreel) {
+    return new DXILSpreelLoweringPass(dumpNumber, spreel);
+}
+
+bool DXILSpreelLoweringPass::runOnModule(llvm::Module &module) {
+    const PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
+    return RunGuarded(module, failure_, [&] {
+        std::vector<EntryPointRecord> entries;
+        ReadEntryPoints(module, entries);
+        llvm::Function *entry = entries.empty() ? nullptr : entries.front().function;
+        if (!entry)
+            throw LoweringError("the vectorised module has no entry point");
+
+        OrvaModulePassManager passes(*dumpNumber_);
+        passes.add(llvm::createCFGSimplificationPass(llvm::SimplifyCFGOptions().hoistCommonInsts(true)));
+        passes.add(llvm::createLoopSimplifyPass());
+        if (options.noinlineSpreelIntrins)
+            passes.add(PlexJit::createNoinlineMaskedIntrinsicsPass());
+        passes.add(PlexJit::createSpreelInlineControlPass(entry));
+        if (options.spreelEarlyInliner)
+            passes.add(llvm::createAlwaysInlinerLegacyPass(true));
+        passes.add(PlexJit::createSpreelAnalysisPass(entry, spreel_));
+        passes.run(module);
+    });
+}

@@ -1,0 +1,39 @@
+#include "dxil_frontend/KernelFrame.h"
+
+#include "dxil_frontend/Uniform.h"
+
+#include <stdexcept>
+
+namespace PlexJit {
+
+llvm::BasicBlock *FindExitBlock(llvm::Function &function) {
+    llvm::BasicBlock *exit = nullptr;
+    for (llvm::BasicBlock &block : function)
+        if (llvm::isa_and_nonnull<llvm::ReturnInst>(block.getTerminator()))
+            exit = &block;
+    return exit;
+}
+
+void MoveReturn(Builder &builder, llvm::BasicBlock *exit, llvm::BasicBlock *next, llvm::BasicBlock *newExit,
+                llvm::Value *value) {
+    llvm::IRBuilder<> &ir = *builder.irBuilder;
+    ir.SetInsertPoint(newExit);
+    if (value)
+        ir.CreateRet(value);
+    else
+        ir.CreateRetVoid();
+    llvm::Instruction *oldReturn = exit->getTerminator();
+    ir.SetInsertPoint(oldReturn);
+    llvm::BranchInst *branch = ir.CreateBr(next);
+    if (IsUniform(oldReturn))
+        MarkUniform(branch);
+    oldReturn->eraseFromParent();
+}
+
+llvm::GlobalVariable &RequireGlobal(const llvm::Module &module, llvm::StringRef name) {
+    if (llvm::GlobalVariable *global = module.getGlobalVariable(name))
+        return *global;
+    throw std::runtime_error("the module has no global \"" + name.str() + "\"");
+}
+
+} // namespace PlexJit

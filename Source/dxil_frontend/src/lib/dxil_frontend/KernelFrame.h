@@ -1,0 +1,17 @@
+#pragma once
+
+#include "dxil_common/Builder.h"
+
+namespace PlexJit {
+
+// The block whose terminator is a return, the last of several; null if none is.
+llvm::BasicBlock *FindExitBlock(llvm::Function &function);
+
+// Returns at the end of newExit instead, with the value given or none, and goes on from the old exit to next.
+void MoveReturn(Builder &builder, llvm::BasicBlock *exit, llvm::BasicBlock *next, llvm::BasicBlock *newExit,
+                llvm::Value *value);
+
+// A global that the lowering made for the passes. Throws std::runtime_error if the module lacks it.
+llvm::GlobalVariable &RequireGlobal(const llvm::Module &module, llvm::StringRef name);
+
+} // namespace PlexJit

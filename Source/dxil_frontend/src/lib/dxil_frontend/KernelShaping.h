@@ -1,0 +1,41 @@
+#pragma once
+
+#include "dxil_common/Builder.h"
+
+#include <llvm/Pass.h>
+
+// The passes that turn a lowered thread function into a kernel, in the order in which they run. Each belongs
+// to the pass manager it is added to; builder and functions have to outlive it. What a pass can't do right it
+// throws as a std::runtime_error.
+namespace PlexJit {
+
+// On the module. One of the two barrier passes cuts the entry at its group barriers into continuation
+// functions.
+llvm::ModulePass *createUnexternGlobalsPass();
+llvm::ModulePass *createBarriersPass(Builder *builder, llvm::Function *entry);
+llvm::ModulePass *createSplitBarriersPass(Builder *builder, llvm::Function *entry);
+llvm::ModulePass *createSizeWarpSpillBufferPass(Builder *builder);
+
+// On the entry, or with barriers on every continuation. shaderKind is the shader model's: 5 for compute.
+llvm::ImmutablePass *createBuilderWrapperPass(Builder *builder);
+llvm::FunctionPass *createSingleReturnPass(Builder *builder);
+llvm::FunctionPass *createAlignToByteAccessPass(Builder *builder);
+llvm::FunctionPass *createWarpsPass(Builder *builder, uint32_t shaderKind);
+llvm::FunctionPass *createAllocaToGlobalContextPass(Builder *builder);
+llvm::FunctionPass *createSpillBufferPass(Builder *builder);
+llvm::FunctionPass *createHoistGroupIDPass(Builder *builder);
+llvm::FunctionPass *createWarpLoweringPass(Builder *builder, bool masked);
+
+// On the entry, once it is whole again.
+llvm::FunctionPass *createGroupDispatcherLoopPass(Builder *builder);
+llvm::FunctionPass *createHoistAllocasPass(Builder *builder);
+llvm::FunctionPass *createKernelWrapperPass(Builder *builder);
+
+llvm::ModulePass *createDebugPass(JitContext *context);
+
+// On what the vectoriser gave back. An unsupported width clears the compile's own flag and `enableSpreel`.
+llvm::ModulePass *createNoinlineMaskedIntrinsicsPass();
+llvm::ModulePass *createSpreelInlineControlPass(llvm::Function *entry);
+llvm::ModulePass *createSpreelAnalysisPass(llvm::Function *entry, bool *spreel);
+
+} // namespace PlexJit

@@ -1,0 +1,237 @@
+// Finds a function's DXIL operations and hands each to what lowers it. Here too: the registers that a shader
+// spells out.
+
+#include "dxil_frontend/DxilCall.h"
+#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/LoweringReport.h"
+
+#include <algorithm>
+
+#include <llvm/IR/InstIterator.h>
+
+namespace {
+
+// Numbers of the DXIL operations that aren't arithmetic.
+enum Opcode : uint32_t {
+    TempRegLoad = 0,
+    TempRegStore = 1,
+    MinPrecXRegLoad = 2,
+    MinPrecXRegStore = 3,
+    Dot2 = 54,
+    Dot3 = 55,
+    Dot4 = 56,
+    CreateHandle = 57,
+    CBufferLoad = 58,
+    CBufferLoadLegacy = 59,
+    BufferLoad = 68,
+    BufferStore = 69,
+    BufferUpdateCounter = 70,
+    GetDimensions = 72,
+    AtomicBinOp = 78,
+    Barrier = 80,
+    ThreadId = 93,
+    GroupId = 94,
+    ThreadIdInGroup = 95,
+    FlattenedThreadIdInGroup = 96,
+    RawBufferLoad = 139,
+    RawBufferStore = 140,
+    Dot2AddHalf = 162,
+    Dot4AddI8Packed = 163,
+    Dot4AddU8Packed = 164,
+};
+
+// What only other shader stages, textures, waves and quads have.
+bool isBanned(uint32_t opcode) {
+    constexpr std::pair<uint32_t, uint32_t> ranges[] = {{4, 5},   {60, 65},  {71, 71},   {73, 77},
+                                                        {81, 92}, {97, 123}, {135, 136}, {138, 138}};
+    return std::ranges::any_of(ranges,
+                               [=](auto range) { return range.first <= opcode && opcode <= range.second; });
+}
+
+// A call without a constant number gets one that no operation has.
+uint32_t opcodeOf(const llvm::CallInst *call) {
+    const auto *opcode =
+        call->arg_size() > 0 ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(0)) : nullptr;
+    return opcode ? static_cast<uint32_t>(opcode->getLimitedValue(UINT32_MAX)) : UINT32_MAX;
+}
+
+void eraseCalls(const std::vector<llvm::CallInst *> &calls) {
+    for (llvm::CallInst *call : calls)
+        call->dropAllReferences();
+    for (llvm::CallInst *call : calls)
+        if (!call->use_empty())
+            throw LoweringError(call->getFunction()->getName().str() +
+                                ": a buffer's handle is used by something other than a buffer operation");
+    for (llvm::CallInst *call : calls)
+        call->eraseFromParent();
+}
+
+} // namespace
+
+bool DXILLoweringPass::IsDxilOpCall(const llvm::CallInst *call) {
+    const llvm::Function *callee = call->getCalledFunction();
+    if (!callee)
+        return false;
+    auto [known, isNew] = isOperation.try_emplace(callee, false);
+    if (isNew)
+        known->second = callee->getName().startswith("dx.op");
+    return known->second;
+}
+
+void DXILLoweringPass::LowerFunction(llvm::Function &function) {
+    tempRegs.clear();
+    m_resourceMap.clear();
+    std::vector<llvm::CallInst *> pendingCalls;
+    for (llvm::Instruction &instruction : llvm::instructions(function)) {
+        auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
+        if (call && IsDxilOpCall(call))
+            pendingCalls.push_back(call);
+        else if (instruction.isBinaryOp() && instruction.getType()->isDoubleTy())
+            instruction.copyFastMathFlags(llvm::FastMathFlags());
+    }
+    // A handle's block can stand behind the block that uses it.
+    std::ranges::stable_partition(pendingCalls,
+                                  [](llvm::CallInst *call) { return opcodeOf(call) == CreateHandle; });
+    for (llvm::CallInst *call : pendingCalls)
+        lowerDXILOpInst(call);
+    std::erase_if(pendingCalls, [](llvm::CallInst *call) { return opcodeOf(call) == ThreadIdInGroup; });
+    eraseCalls(pendingCalls);
+}
+
+void DXILLoweringPass::lowerDXILOpInst(llvm::CallInst *call) {
+    builder->SetInsertPoint(call);
+    try {
+        LowerOperation(call, opcodeOf(call));
+    } catch (const LoweringError &error) {
+        throw LoweringError((call->getFunction()->getName() + ": " + call->getCalledFunction()->getName() +
+                             ": " + error.what())
+                                .str());
+    }
+}
+
+void DXILLoweringPass::LowerOperation(llvm::CallInst *call, uint32_t opcode) {
+    switch (opcode) {
+    case TempRegLoad:
+        return EmitTempRegLoad(call);
+    case TempRegStore:
+        return EmitTempRegStore(call);
+    case MinPrecXRegLoad:
+        return EmitMinPrecXRegLoad(call);
+    case MinPrecXRegStore:
+        return EmitMinPrecXRegStore(call);
+    case Dot2:
+    case Dot3:
+    case Dot4:
+        return EmitDot(call, opcode - Dot2 + 2);
+    case CreateHandle:
+        return HandleResource(call);
+    case CBufferLoad:
+        return EmitCBufferLoad(call);
+    case CBufferLoadLegacy:
+        return EmitCBufferLoadLegacy(call);
+    case BufferLoad:
+    case RawBufferLoad:
+        return EmitLoad(call, opcode == RawBufferLoad);
+    case BufferStore:
+    case RawBufferStore:
+        return EmitStore(call, opcode == RawBufferStore);
+    case BufferUpdateCounter:
+        return EmitBufferUpdateCounter(call);
+    case GetDimensions:
+        return EmitGetDimensions(call);
+    case AtomicBinOp:
+        return EmitAtomicBinOp(call);
+    case Barrier:
+        return EmitBarrier();
+    case ThreadId:
+        return ReplaceResult(call, EmitThreadId(ConstantOperand(call, 1, 2)));
+    case GroupId:
+        return ReplaceResult(call, EmitGroupId(ConstantOperand(call, 1, 2)));
+    case ThreadIdInGroup:
+        // It stays for the warp passes.
+        ConstantOperand(call, 1, 2);
+        return;
+    case FlattenedThreadIdInGroup:
+        return ReplaceResult(call, EmitFlattenedThreadIdInGroup());
+    case Dot2AddHalf:
+        return EmitDot2AddHalf(call);
+    case Dot4AddI8Packed:
+    case Dot4AddU8Packed:
+        return EmitDot4AddPacked(call, opcode == Dot4AddI8Packed);
+    default:
+        if (isBanned(opcode))
+            return RejectOperation(call, "DXILLoweringPass::lowerDXILOpInst", "banned opcodes");
+        EmitSimpleOp(call, opcode);
+    }
+}
+
+// What changes nothing and whose result nobody uses can be left out. Without anything else the compile ends.
+void DXILLoweringPass::RejectOperation(const llvm::CallInst *call, const char *function, const char *note) {
+    if (call->use_empty() && !call->mayWriteToMemory())
+        ReportLowering(function, "", note);
+    else
+        FailLowering(function, "", note);
+}
+
+llvm::AllocaInst *DXILLoweringPass::GetTempRegSlot(uint32_t number, llvm::Function &function) {
+    llvm::AllocaInst *&slot = tempRegs[number];
+    if (!slot) {
+        IrBuilder atEntry(&function.getEntryBlock(), function.getEntryBlock().begin());
+        slot = atEntry.CreateAlloca(atEntry.getFloatTy());
+    }
+    return slot;
+}
+
+void DXILLoweringPass::EmitTempRegLoad(llvm::CallInst *call) {
+    llvm::AllocaInst *slot = GetTempRegSlot(ConstantOperand(call, 1, UINT32_MAX), *call->getFunction());
+    ReplaceResult(call, CastToType(builder->CreateLoad(builder->getFloatTy(), slot), call->getType()));
+}
+
+void DXILLoweringPass::EmitTempRegStore(llvm::CallInst *call) {
+    llvm::AllocaInst *slot = GetTempRegSlot(ConstantOperand(call, 1, UINT32_MAX), *call->getFunction());
+    builder->CreateStore(CastToType(Operand(call, 2), builder->getFloatTy()), slot);
+}
+
+// Registers have four components each.
+llvm::Value *DXILLoweringPass::MinPrecXRegAddress(llvm::CallInst *call) {
+    llvm::Value *registers = Operand(call, 1);
+    CheckIntegers(call, 2, 1);
+    CheckIntegers(call, 3, 1);
+    auto *type = llvm::dyn_cast<llvm::PointerType>(registers->getType());
+    if (!type || !type->getNonOpaquePointerElementType()->isSingleValueType())
+        throw LoweringError("operands of a wrong type");
+    llvm::Value *first =
+        builder->CreateMul(Operand(call, 2), llvm::ConstantInt::get(Operand(call, 2)->getType(), 4));
+    llvm::Value *index =
+        builder->CreateAdd(first, builder->CreateZExtOrTrunc(Operand(call, 3), first->getType()));
+    return builder->CreateGEP(type->getNonOpaquePointerElementType(), registers, index);
+}
+
+void DXILLoweringPass::EmitMinPrecXRegLoad(llvm::CallInst *call) {
+    llvm::Value *address = MinPrecXRegAddress(call);
+    llvm::Type *type = address->getType()->getNonOpaquePointerElementType();
+    ReplaceResult(call, CastToType(builder->CreateLoad(type, address), call->getType()));
+}
+
+void DXILLoweringPass::EmitMinPrecXRegStore(llvm::CallInst *call) {
+    llvm::Value *address = MinPrecXRegAddress(call);
+    llvm::Type *type = address->getType()->getNonOpaquePointerElementType();
+    builder->CreateStore(CastToType(Operand(call, 4), type), address);
+}
+
+// Bits keep their meaning only between an integer and a floating-point number of one width.
+llvm::Value *DXILLoweringPass::CastToType(llvm::Value *value, llvm::Type *type) {
+    llvm::Type *from = value->getType();
+    if (from == type)
+        return value;
+    const bool isKnown = (from->isIntegerTy() || from->isFloatingPointTy()) &&
+                         (type->isIntegerTy() || type->isFloatingPointTy());
+    if (!isKnown)
+        throw LoweringError("a value of a wrong type");
+    if (from->isFloatingPointTy() && type->isFloatingPointTy())
+        return builder->CreateFPCast(value, type);
+    if (from->isFloatingPointTy())
+        value = builder->CreateBitCast(value, builder->getIntNTy(from->getPrimitiveSizeInBits()));
+    value = builder->CreateZExtOrTrunc(value, builder->getIntNTy(type->getPrimitiveSizeInBits()));
+    return builder->CreateBitCast(value, type);
+}

@@ -1,0 +1,24 @@
+#include "dxil_frontend/OrvaTTIImpl.h"
+
+#include "dxil_common/Markers.h"
+
+#include <llvm/Analysis/TargetTransformInfoImpl.h>
+#include <llvm/IR/Module.h>
+
+namespace {
+
+struct OrvaTTIImpl : llvm::TargetTransformInfoImplCRTPBase<OrvaTTIImpl> {
+    explicit OrvaTTIImpl(const llvm::DataLayout &layout) : TargetTransformInfoImplCRTPBase(layout) {}
+
+    bool isProfitableToHoist(llvm::Instruction *instruction) const {
+        return !PlexJit::IsCallOf(instruction, PlexJit::marker::entryMask);
+    }
+};
+
+} // namespace
+
+llvm::TargetIRAnalysis createOrvaTargetAnalysis() {
+    return llvm::TargetIRAnalysis([](const llvm::Function &function) {
+        return llvm::TargetTransformInfo(OrvaTTIImpl(function.getParent()->getDataLayout()));
+    });
+}

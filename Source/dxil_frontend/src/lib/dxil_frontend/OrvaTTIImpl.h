@@ -1,0 +1,7 @@
+#pragma once
+
+#include <llvm/Analysis/TargetTransformInfo.h>
+
+// What LLVM's passes ask about the cores' costs, in every function: LLVM's own answers for an unknown target,
+// save that entry-mask markers aren't to be hoisted out of the arms of a branch.
+llvm::TargetIRAnalysis createOrvaTargetAnalysis();

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+#include <llvm/IR/DataLayout.h>
+
+namespace PlexJit {
+
+inline constexpr char spillBufferName[] = "__barrier_context_store";
+
+// The bytes that a value takes in a warp's spill area. Whoever lays the area out or sizes it has to ask here.
+inline uint32_t SpillSize(const llvm::DataLayout &layout, llvm::Type *type) {
+    return static_cast<uint32_t>(layout.getTypeAllocSize(type));
+}
+
+} // namespace PlexJit

@@ -1,0 +1,101 @@
+#include "dxil_common/Markers.h"
+#include "dxil_frontend/Warps.h"
+
+#include <stdexcept>
+
+#include <llvm/IR/InstIterator.h>
+
+namespace PlexJit {
+
+namespace {
+
+constexpr char systemValue[] = "pexa.PexISA.DCL.SystemValue";
+
+uint32_t constantOperand(const llvm::CallInst *call, unsigned index) {
+    if (const auto *constant = llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(index)))
+        return Builder::GetConstantU32(constant);
+    throw std::runtime_error("\"" + call->getCalledFunction()->getName().str() +
+                             "\" needs a constant operand");
+}
+
+class Rewriter {
+public:
+    Rewriter(Builder &builder, llvm::Function &function, const RunningWarp &warp)
+        : builder_(builder), function_(function), warp_(warp) {}
+
+    void run() {
+        std::vector<llvm::CallInst *> calls;
+        for (llvm::Instruction &instruction : llvm::instructions(function_))
+            if (IsCallOf(&instruction, ""))
+                calls.push_back(llvm::cast<llvm::CallInst>(&instruction));
+        for (llvm::CallInst *call : calls)
+            rewrite(call);
+    }
+
+private:
+    void rewrite(llvm::CallInst *call) {
+        if (IsCallOf(call, systemValue))
+            replace(call, answerSystemValue(call));
+        else if (IsCallOf(call, "dx.op.threadIdInGroup"))
+            replace(call, threadInGroup(constantOperand(call, 1)));
+        else if (IsCallOf(call, marker::spill) || IsCallOf(call, marker::contextAlloc))
+            call->setArgOperand(1, warp_.index);
+        else if (IsCallOf(call, marker::fill) || IsCallOf(call, marker::scratchOffset))
+            call->setArgOperand(0, warp_.index);
+        else if (IsCallOf(call, marker::warpContext))
+            replace(call, makeWarpContext(call));
+    }
+
+    static void replace(llvm::CallInst *call, llvm::Value *answer) {
+        if (!answer)
+            return;
+        call->replaceAllUsesWith(answer);
+        call->eraseFromParent();
+    }
+
+    llvm::Value *threadInGroup(uint32_t component) const {
+        if (component > 2)
+            throw std::runtime_error("a thread has no identifier component " + std::to_string(component));
+        return warp_.threadInGroup[component];
+    }
+
+    // Null for a system value that isn't a thread identifier: its call stays.
+    llvm::Value *answerSystemValue(llvm::CallInst *call) {
+        const uint32_t number = constantOperand(call, 0);
+        builder_.irBuilder->SetInsertPoint(call);
+        if (number >= 11 && number <= 13) {
+            const uint32_t dimension = number - 11;
+            if (!threadId_)
+                threadId_ = DeclareMarker(*function_.getParent(), marker::threadId, builder_.typeI32,
+                                          {builder_.typeI32, builder_.typeI32});
+            llvm::Value *id =
+                builder_.CallFunction(threadId_, builder_.ConstU32(dimension), threadInGroup(dimension));
+            return builder_.irBuilder->CreateBitCast(id, call->getType());
+        }
+        if (number >= 17 && number <= 19)
+            return builder_.irBuilder->CreateBitCast(threadInGroup(number - 17), call->getType());
+        return nullptr;
+    }
+
+    llvm::Value *makeWarpContext(llvm::CallInst *call) {
+        if (!warpContext_)
+            warpContext_ = DeclareMarker(*function_.getParent(), marker::warpContext, builder_.typeI8Pointer,
+                                         {builder_.typeI32});
+        builder_.irBuilder->SetInsertPoint(call);
+        return builder_.CallFunction(warpContext_, warp_.index);
+    }
+
+    Builder &builder_;
+    llvm::Function &function_;
+    const RunningWarp &warp_;
+    llvm::Function *threadId_ = nullptr;
+    llvm::Function *warpContext_ = nullptr;
+};
+
+} // namespace
+
+void RewriteWarpQueries(Builder &builder, llvm::Function &function, const RunningWarp &warp) {
+    Rewriter(builder, function, warp).run();
+}
+
+} // namespace PlexJit

@@ -1,0 +1,89 @@
+#include "zqvfcl/ElfImage.h"
+
+#include <cstring>
+#include <iostream>
+
+namespace {
+
+struct [[gnu::packed]] ElfHeader {
+    uint8_t magic[4];
+    uint8_t fileClass;
+    uint8_t ignored[27];
+    uint32_t sectionHeaderOffset;
+    uint8_t ignoredToo[12];
+    uint16_t numSections;
+    uint16_t nameTableIndex;
+};
+static_assert(sizeof(ElfHeader) == 52 && sizeof(ElfSectionHeader) == 40);
+
+constexpr uint8_t elfMagic[4] = {0x7F, 'E', 'L', 'F'};
+constexpr uint8_t elfClass32 = 1;
+
+const ElfHeader &headerOf(const ElfImage &image) {
+    return *reinterpret_cast<const ElfHeader *>(image.image);
+}
+
+bool liesInside(uint64_t offset, uint64_t size, uint64_t length) {
+    return offset + size <= length;
+}
+
+bool areHeadersInside(const ElfImage &image, size_t length) {
+    const ElfHeader &header = headerOf(image);
+    return liesInside(header.sectionHeaderOffset, header.numSections * sizeof(ElfSectionHeader), length);
+}
+
+// A name ends inside its table.
+bool hasWholeName(const ElfImage &image, const ElfSectionHeader &section) {
+    return section.nameOffset < image.namesSize &&
+           std::memchr(image.names + section.nameOffset, 0, image.namesSize - section.nameOffset);
+}
+
+} // namespace
+
+std::unique_ptr<const ElfImage> OpenElfImage(const void *bytes, size_t length) {
+    if (!bytes || length < sizeof(ElfHeader))
+        return nullptr;
+    ElfImage image{static_cast<const uint8_t *>(bytes), nullptr, 0};
+    const ElfHeader &header = headerOf(image);
+    if (std::memcmp(header.magic, elfMagic, sizeof elfMagic) != 0 || header.fileClass != elfClass32 ||
+        !areHeadersInside(image, length))
+        return nullptr;
+
+    const ElfSectionHeader *names = GetElfSectionHeader(image, header.nameTableIndex);
+    if (names && names->size != 0) {
+        if (!liesInside(names->fileOffset, names->size, length))
+            return nullptr;
+        image.names = reinterpret_cast<const char *>(image.image + names->fileOffset);
+        image.namesSize = names->size;
+    }
+    for (uint32_t i = 0; i < header.numSections; ++i) {
+        const ElfSectionHeader &section = *GetElfSectionHeader(image, i);
+        if (section.type != elfNoBits && !liesInside(section.fileOffset, section.size, length))
+            return nullptr;
+        if (image.names && !hasWholeName(image, section))
+            return nullptr;
+    }
+    return std::make_unique<const ElfImage>(image);
+}
+
+const ElfSectionHeader *GetElfSectionHeader(const ElfImage &image, uint32_t index) {
+    const ElfHeader &header = headerOf(image);
+    if (index >= header.numSections)
+        return nullptr;
+    return reinterpret_cast<const ElfSectionHeader *>(image.image + header.sectionHeaderOffset) + index;
+}
+
+const char *GetElfSectionName(const ElfImage &image, uint32_t index) {
+    const ElfSectionHeader *section = GetElfSectionHeader(image, index);
+    return section && image.names ? image.names + section->nameOffset : nullptr;
+}
+
+const ElfSectionHeader *FindElfSection(const char *name, const ElfImage &image) {
+    for (uint32_t i = 0; const ElfSectionHeader *section = GetElfSectionHeader(image, i); ++i) {
+        const char *found = GetElfSectionName(image, i);
+        if (found && std::strcmp(found, name) == 0)
+            return section;
+    }
+    std::cerr << "Couldn't find section:" << name << std::endl;
+    return nullptr;
+}

@@ -1,0 +1,82 @@
+#include "zqvfcl/ToolPipeline.h"
+
+#include "dxil_common/CompilerOptions.h"
+#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/DXILSpreelLoweringPass.h"
+#include "zqvfcl/LlvmStage.h"
+#include "zqvfcl/ToolDll.h"
+
+#include <iostream>
+
+namespace {
+
+constexpr const char *deviceLayout = "e-m:e-p:32:32-f64:64-i64:64-v128:64-v64:64-v32:32-v16:16-n8:16:32-S64";
+
+bool isSound(LlvmStage &llvm) {
+    return PlexJit::compilerOptions.disableVerify || llvm.verify();
+}
+
+bool callVectoriser(llvm::StringRef input, StageOutput &output) {
+    ToolSession tool(spreelTool);
+    if (!tool)
+        return false;
+    char *bytes = nullptr;
+    size_t length = 0;
+    if (!tool.call<SpreelEntry>(input.data(), input.size(), &bytes, &length))
+        return false;
+    output.append(bytes, bytes + length);
+    return true;
+}
+
+} // namespace
+
+bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
+    LlvmStage llvm;
+    if (!llvm.parse(stage.input))
+        return false;
+    llvm.module().setDataLayout(deviceLayout);
+    if (!isSound(llvm)) {
+        std::cerr << "Error verifying module" << std::endl;
+        return false;
+    }
+    llvm.writeBitcode(output);
+    return !llvm.hasFailed();
+}
+
+bool RunSpreelStage(PipelineStage &stage, StageOutput &output) {
+    StageOutput vectorised;
+    if (!callVectoriser(stage.input, vectorised))
+        return false;
+    LlvmStage llvm;
+    if (!llvm.parse({vectorised.data(), vectorised.size()}, "spreel_bitcode") || !isSound(llvm))
+        return false;
+    DXILSpreelLoweringPass *lowering = createDXILSpreelLoweringPass(&stage.dumpNumber, &stage.spreel);
+    llvm.run(lowering);
+    if (!lowering->failure().empty() || llvm.hasFailed() || !stage.spreel)
+        return false;
+    llvm.writeBitcode(output);
+    return true;
+}
+
+bool RunLowerStage(PipelineStage &stage, StageOutput &output, RootSignatureOut *rootSignature,
+                   std::string &entryName) {
+    LlvmStage llvm;
+    if (!llvm.parse(stage.input))
+        return false;
+    if (llvm.module().getModuleIdentifier().empty())
+        llvm.module().setModuleIdentifier(stage.dumpBase);
+
+    RootTableLayout *const noLayout = nullptr;
+    DXILLoweringPass *lowering = createDXILLoweringPass(&stage.platform.productFamily,
+                                                        rootSignature ? &rootSignature->layout : &noLayout,
+                                                        &entryName, &stage.dumpNumber, stage.spreel);
+    llvm.run(lowering);
+    if (!lowering->failure().empty()) {
+        std::cerr << lowering->failure() << std::endl;
+        return false;
+    }
+    if (llvm.hasFailed())
+        return false;
+    llvm.writeBitcode(output);
+    return true;
+}

@@ -1,0 +1,80 @@
+#include "assembler/analyzer/analyzer_table.h"
+
+#include <algorithm>
+
+namespace {
+
+tables::TimingTableId timingTableOf(ChipFamily family) {
+    switch (family) {
+    case ChipFamily::KT7310:
+    case ChipFamily::KT7x5x:
+        return tables::TimingTableId::KT7xxx;
+    case ChipFamily::KT7x8x:
+    case ChipFamily::CV6130xx:
+        return tables::TimingTableId::KT7x8x;
+    case ChipFamily::CV6470xx:
+        return tables::TimingTableId::CV6470xx;
+    case ChipFamily::CV8120xx:
+        return tables::TimingTableId::CV8120xx;
+    case ChipFamily::CV9240xx:
+        return tables::TimingTableId::CV9240xx;
+    }
+    return {};
+}
+
+// The cycle in which loaded data arrives, and the one behind it. Only these move with the delay.
+constexpr int32_t loadCycle = 6;
+
+int32_t moveLoadCycle(int32_t cycle, int32_t delay) {
+    return cycle == loadCycle || cycle == loadCycle + 1 ? cycle - loadCycle + delay : cycle;
+}
+
+} // namespace
+
+AnalyzerTable::AnalyzerTable(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
+    : entries_(tables::analyzerEntries(timingTableOf(chip.family))) {
+    if (timingTableOf(chip.family) != tables::TimingTableId::KT7xxx)
+        loadDelay_ = forceLoadDelay;
+}
+
+int32_t AnalyzerTable::indexOf(std::string_view mnemonic) const {
+    auto found = std::ranges::lower_bound(entries_, mnemonic, {}, &tables::AnalyzerEntry::mnemonic);
+    if (found == entries_.end() || found->mnemonic() != mnemonic)
+        return -1;
+    return static_cast<int32_t>(found - entries_.begin());
+}
+
+std::span<const tables::AnalyzerEntry> AnalyzerTable::variantsOf(int32_t index) const {
+    auto rest = entries_.subspan(static_cast<size_t>(index));
+    std::string_view mnemonic = rest.front().mnemonic();
+    size_t count = 1;
+    while (count < rest.size() && rest[count].mnemonic() == mnemonic)
+        ++count;
+    return rest.first(count);
+}
+
+tables::ResourceUse AnalyzerTable::use(const tables::AnalyzerEntry &entry, size_t index) const {
+    tables::ResourceUse use = entry.use(index);
+    if (!loadDelay_ || moveLoadCycle(use.fromCycle, *loadDelay_) == use.fromCycle ||
+        !entry.mnemonic().starts_with("LSU"))
+        return use;
+    use.fromCycle = moveLoadCycle(use.fromCycle, *loadDelay_);
+    use.toCycle = moveLoadCycle(use.toCycle, *loadDelay_);
+    return use;
+}
+
+uint32_t AnalyzerTable::latencyOf(const tables::AnalyzerEntry &entry) const {
+    int32_t latency = 0;
+    for (size_t i = 0; i < entry.useCount(); ++i)
+        latency = std::max(latency, use(entry, i).toCycle);
+    return static_cast<uint32_t>(latency);
+}
+
+uint32_t AnalyzerTable::maxLatency() const {
+    if (!maxLatency_) {
+        maxLatency_ = 0;
+        for (const tables::AnalyzerEntry &entry : entries_)
+            maxLatency_ = std::max(*maxLatency_, latencyOf(entry));
+    }
+    return *maxLatency_;
+}

@@ -1,0 +1,44 @@
+// What the assembler has to know about an instruction-set generation.
+#pragma once
+
+#include "assembler/chips/chip_version.h"
+#include "assembler/chips/functional_units.h"
+#include "assembler/chips/special_registers.h"
+#include "assembler/tables/forms.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+// Three widths in bits for each functional unit: those of its instructions with size codes 1, 2 and 3.
+using SlotWidthTable = std::array<int32_t, 3 * FunctionalUnitCount>;
+
+struct AsmPlatform {
+    // The forms of the instructions, for tables::findForms.
+    tables::FormTableId forms;
+    const SlotWidthTable &slotWidths;
+    RegisterNameTable specialRegisterNames;
+
+    // The word of a NOP that the assembler puts in by itself.
+    int32_t nopEncoding = 7;
+    uint16_t elfMachine = 2;
+
+    // Where a relocated branch target lies in a branch-unit instruction, in bits.
+    int32_t branchFieldOffset = 0;
+    int32_t branchFieldWidth = 16;
+    // A relocated immediate lies so many bits plus 16 inside a load-store instruction.
+    int32_t loadStoreFieldOffset = 0;
+    // The byte of the relocated branch field, masked and shifted so, goes into the bundle's header.
+    uint32_t branchOffsetMask = 255;
+    uint32_t branchOffsetShift = 8;
+
+    int32_t maxRegisterNumber = 31;
+    int32_t cfiRegisterLimit = 31; // a vector register's number in frame information lies so much higher
+    int32_t maxElementIndex = 15;
+    int32_t delaySlots = 6; // behind a branch
+    // The first generation never aligns a label by a bundle of more than 31 bytes, nor by one that starts at
+    // byte 14 or 15 of a 16-byte unit.
+    bool firstGenerationAlignmentRules = false;
+};
+
+AsmPlatform makePlatform(const ChipVersion &chip, std::optional<int32_t> delaySlots = {});

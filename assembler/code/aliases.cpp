@@ -1,0 +1,40 @@
+#include "assembler/code/aliases.h"
+
+void Aliases::add(std::string_view target, std::string_view name, const SourceLine &line) {
+    Alias alias{std::string(target), std::string(name), line};
+    if (define(alias))
+        return;
+    firstByTarget_.emplace(target, waiting_.size());
+    waiting_.push_back(std::move(alias));
+}
+
+void Aliases::labelDefined(std::string_view label) {
+    if (auto first = firstByTarget_.find(label); first != firstByTarget_.end())
+        waiting_[first->second].isUsed = define(waiting_[first->second]);
+}
+
+bool Aliases::define(const Alias &alias) {
+    ObjectSymbolDefinition definition{.name = alias.name, .location = alias.line.location()};
+    if (int32_t index = object_.findSymbol(alias.target); index >= 0) {
+        const ElfSymbol &target = object_.elfSymbols[static_cast<size_t>(index)];
+        definition.value = target.value;
+        definition.size = target.size;
+        definition.type = target.type();
+        definition.binding = target.binding();
+        definition.sectionIndex = target.sectionIndex;
+    } else if (index = object_.findLocalSymbol(alias.target); index >= 0) {
+        const Symbol &target = object_.localSymbols[static_cast<size_t>(index)];
+        definition.value = target.offset;
+        definition.sectionIndex = target.sectionIndex;
+    }
+    if (definition.value == ElfSymbol::Undefined)
+        return false;
+    object_.defineSymbol(log_, definition);
+    return true;
+}
+
+void Aliases::reportUnused() const {
+    for (const Alias &alias : waiting_)
+        if (!alias.isUsed)
+            log_.report(Log::WARN_UNUSED_ALIAS(alias.line.location(), alias.line.text()));
+}

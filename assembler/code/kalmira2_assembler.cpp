@@ -1,0 +1,403 @@
+#include "assembler/code/kalmira2_assembler.h"
+
+#include "assembler/code/aliases.h"
+#include "assembler/code/bundle_writer.h"
+#include "assembler/code/cycle_counters.h"
+#include "assembler/code/operand_encoder.h"
+#include "assembler/code/operation_table.h"
+#include "assembler/code/pipe_checks.h"
+#include "assembler/text/numbers.h"
+#include "assembler/text/predefined_symbols.h"
+#include "assembler/text/tokens.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr std::string_view pipeSeparator = "||";
+constexpr uint32_t maximumNopRun = 16;
+constexpr uint32_t defaultAlignment = 16; // in bytes: what a branch fetches in a cycle
+constexpr int32_t defaultRepeats = 15;
+
+// The instructions that run in one cycle, as long as lines are added to them.
+struct PendingBundle {
+    std::vector<ParsedInstruction> instructions;
+    uint64_t classFlags = 0; // of all of them
+    int32_t repeats = 1;     // how many times the bundle runs
+    bool endsOnBoundary = false;
+
+    void clear() {
+        instructions.clear();
+        classFlags = 0;
+        repeats = 1;
+        endsOnBoundary = false;
+    }
+};
+
+int32_t repeatCount(const ParsedInstruction &instruction) {
+    int32_t count = 1;
+    parseInt32(instruction.operandText, count);
+    return count == 0 ? defaultRepeats : std::max(count, 1);
+}
+
+} // namespace
+
+struct Kalmira2Assembler::State {
+    State(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object, SectionState &section,
+          const AsmOptions &options)
+        : log(log), platform(platform), object(object), section(section), options(options),
+          operations(platform, *options.chipVersion, nullptr), encoder(log, platform),
+          writer(log, platform, object, section, options), counters(platform.delaySlots),
+          aliases(log, object), alignment(static_cast<uint32_t>(options.codeAlignment)) {}
+
+    void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
+    bool splitIntoPipes(const SourceLine &line, bool listing);
+    bool assembleInstruction(const SourceLine &instruction);
+    void scanAheadForAlignment(const LineList &following);
+
+    void defineLabel(const SourceLine &line);
+    bool checkLabelName(std::string_view name, const SourceLocation &location);
+    void endFunction();
+    void markFunction();
+
+    void assembleBundle();
+    void encodeInstructions();
+    void updateLatencyCounters();
+    void assembleNopBundle(const ParsedInstruction &nop);
+    void emitNops(const SourceLocation &location, int64_t count);
+    void emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast);
+    void emitSingleNop(const SourceLocation &location, bool isLast);
+    std::optional<uint32_t> boundary(bool isLast = true) const {
+        return pending.endsOnBoundary && isLast ? std::optional(alignment) : std::nullopt;
+    }
+
+    Log::LogContext &log;
+    const AsmPlatform &platform;
+    ObjectFile &object;
+    SectionState &section;
+    const AsmOptions &options;
+
+    OperationTable operations;
+    OperandEncoder encoder;
+    BundleWriter writer;
+    CycleCounters counters;
+    Aliases aliases;
+    PendingBundle pending;
+    std::vector<std::string_view> pipes; // of the line that is being split
+
+    uint32_t alignment; // what bundles in front of a label end on
+    Interruption interruption = Interruption::None;
+    std::vector<uint32_t> functionSymbols; // in elfSymbols: the code labels since the last end of a function
+    bool functionEndSeen = false;
+};
+
+Kalmira2Assembler::Kalmira2Assembler(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
+                                     SectionState &section, Analyzer *, const AsmOptions &options)
+    : state_(std::make_unique<State>(log, platform, object, section, options)) {}
+
+Kalmira2Assembler::~Kalmira2Assembler() = default;
+
+void Kalmira2Assembler::assembleCodeLine(const SourceLine &line, const LineList &following, bool listing) {
+    state_->assembleCodeLine(line, following, listing);
+}
+
+void Kalmira2Assembler::assembleBundle() {
+    state_->assembleBundle();
+}
+
+void Kalmira2Assembler::leaveSection() {
+    state_->writer.fillLabelFields();
+    Section &current = state_->object.current();
+    current.alignment = std::max(current.alignment, state_->section.alignment);
+}
+
+void Kalmira2Assembler::finish() {
+    leaveSection();
+    state_->writer.finish();
+}
+
+void Kalmira2Assembler::addAlias(std::string_view target, std::string_view name, const SourceLine &line) {
+    state_->aliases.add(target, name, line);
+}
+
+void Kalmira2Assembler::reportUnusedAliases() {
+    state_->assembleBundle();
+    state_->aliases.reportUnused();
+}
+
+void Kalmira2Assembler::setInterruption(Interruption what) {
+    state_->interruption = what;
+}
+
+void Kalmira2Assembler::cancelBranchSize() {
+    state_->writer.cancelBranchSize();
+}
+
+bool Kalmira2Assembler::takeFunctionEnd() {
+    return std::exchange(state_->functionEndSeen, false);
+}
+
+bool Kalmira2Assembler::hasLabel(std::string_view name) const {
+    return state_->writer.labels.contains(name);
+}
+
+void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const LineList &following,
+                                                bool listing) {
+    const std::string_view text = line.text();
+    if (isLabelDefinition(text))
+        return defineLabel(line);
+    if (section.kind != CodeSection)
+        return log.report(Log::ERR_CODE_LINE_OUTSIDE_CODE_SECTION(line.location()));
+    if (text.ends_with(pipeSeparator))
+        return log.report(Log::ERR_LINE_ENDED_INCORRECT(line.location()));
+    if (!isPipeSeparator(text)) {
+        assembleBundle();
+        interruption = Interruption::None;
+    } else if (interruption != Interruption::None) {
+        return log.report(Log::ERR_INVALID_CONTINUED_PIPE(
+            line.location(), interruption == Interruption::Label ? "label" : "preproc directive"));
+    }
+    if (splitIntoPipes(line, listing))
+        scanAheadForAlignment(following);
+}
+
+// The instructions of a line are taken from the last to the first: the bundle's first one is the place that
+// messages about the whole bundle name. Returns whether the first one on the line, or all of those that
+// continue a bundle, were accepted.
+bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listing) {
+    const bool isContinued = isPipeSeparator(line.text());
+    std::string_view rest = isContinued ? line.text().substr(pipeSeparator.size()) : line.text();
+    pipes.clear();
+    for (size_t end = 0; end != std::string_view::npos; rest.remove_prefix(end + pipeSeparator.size())) {
+        end = rest.find(pipeSeparator);
+        pipes.push_back(trim(rest.substr(0, end)));
+        if (pipes.back().empty()) {
+            log.report(Log::ERR_DOUBLE_PIPE(line.location()));
+            pipes.resize(pipes.size() - std::min<size_t>(pipes.size(), 2));
+            break;
+        }
+        if (end == std::string_view::npos)
+            break;
+    }
+    bool isAccepted = false;
+    for (size_t i = pipes.size(); i-- > 0;) {
+        if (listing)
+            log.report(Log::INFO_OTHER(object.location(), isContinued || i + 1 < pipes.size() ? "|| " : "",
+                                       pipes[i]));
+        isAccepted = assembleInstruction(line.withText(pipes[i]));
+        if (isContinued && !isAccepted)
+            break;
+    }
+    return isAccepted;
+}
+
+bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction) {
+    const std::string_view text = instruction.text();
+    const std::string_view mnemonic = text.substr(0, text.find(' '));
+    const Operation *operation = operations.find(mnemonic);
+    if (!operation) {
+        log.report(Log::ERR_INVALID_OPERATION(instruction.location(), mnemonic));
+        return false;
+    }
+    if (operation->isUnsupported)
+        log.report(Log::WARN_UNSUPPORTED_KALMIRA2_1_INSTR(instruction.location(), operation->mnemonic));
+    if (operation->lacksTiming)
+        log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(instruction.location(), operation->mnemonic));
+    const std::string_view operandText = trimLeft(text.substr(mnemonic.size()));
+    pending.instructions.push_back({operation, instruction, operandText, Operands(operandText)});
+    pending.classFlags |= operation->classFlags;
+    if (operation->classFlags & BundleRepeat)
+        pending.repeats = repeatCount(pending.instructions.back());
+    return true;
+}
+
+// Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
+// run can do so for all labels.
+void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) {
+    for (const SourceLine line : following) {
+        const std::string_view text = line.text();
+        const bool isLabel = isLabelDefinition(text);
+        const bool isRequest = text.starts_with(".lalign") || text.starts_with(".ealign");
+        if (text.starts_with('.') && !isLabel && !isRequest && !text.starts_with(".code") &&
+            !text.starts_with(".data") && !text.starts_with(".debug"))
+            continue;
+        if (isRequest || (isLabel && options.optimizeLabels))
+            pending.endsOnBoundary = true;
+        if (text.starts_with(".ealign")) {
+            int32_t bytes = 0;
+            parseInt32(afterFirstToken(text, {" ,;"}), bytes);
+            alignment = bytes == 0 ? defaultAlignment : static_cast<uint32_t>(bytes);
+        }
+        return;
+    }
+}
+
+void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
+    assembleBundle();
+    interruption = Interruption::Label;
+    object.bundleSinceLabel = false;
+    writer.stalls.start();
+    const std::string_view name = trimRight(line.text().substr(0, line.text().size() - 1));
+    if (!checkLabelName(name, line.location()))
+        return;
+    writer.labels.add(name, object.currentSection);
+    if (object.currentSection == 0)
+        return log.report(Log::ERR_LABEL_OUTSIDE_SECTION(line.location()));
+
+    const bool isData = section.kind == DataSection;
+    const bool isElfSymbol = object.defineSymbol(log, {.name = name,
+                                                       .location = line.location(),
+                                                       .value = object.location(),
+                                                       .size = isData ? 4u : 0u,
+                                                       .type = isData ? ObjectType : NoType,
+                                                       .sectionIndex = object.currentSection});
+    aliases.labelDefined(name);
+    if (isElfSymbol && (isData || section.kind == NoBitsSection))
+        ++object.dataLabelCount;
+    if (isElfSymbol && section.kind == CodeSection)
+        functionSymbols.push_back(static_cast<uint32_t>(object.findSymbol(name)));
+    if (name.starts_with(".Lfunc_end"))
+        endFunction();
+    if (object.isAtFunctionBegin(object.location()))
+        markFunction();
+}
+
+bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const SourceLocation &location) {
+    constexpr std::string_view what = "Label name";
+    if (isDeprecatedPredefinedSymbol(name, log))
+        log.report(Log::ERR_ALREADY_DEFINED_SYMBOL(location, what));
+    else if (writer.labels.contains(name))
+        log.report(Log::ERR_ALREADY_DEFINED_LABEL(location, what));
+    else if (tables::hasMnemonic(platform.forms, name))
+        log.report(Log::ERR_CANNOT_BE_KEYWORD(location, what));
+    else
+        return true;
+    return false;
+}
+
+// The function that was begun last ends here.
+void Kalmira2Assembler::State::endFunction() {
+    functionEndSeen = true;
+    for (size_t i = functionSymbols.size(); i-- > 0;) {
+        ElfSymbol &symbol = object.elfSymbols[functionSymbols[i]];
+        if (symbol.type() == FunctionType && symbol.size == 0) {
+            symbol.size = object.location() - symbol.value;
+            break;
+        }
+    }
+    functionSymbols.clear();
+}
+
+// The global label in front of ".Lfunc_begin", at the same place, is that of a function.
+void Kalmira2Assembler::State::markFunction() {
+    for (size_t i = functionSymbols.size(); i-- > 0;) {
+        ElfSymbol &symbol = object.elfSymbols[functionSymbols[i]];
+        if (symbol.value != object.location())
+            return;
+        if (symbol.binding() == GlobalBinding) {
+            symbol.info = GlobalBinding << 4 | FunctionType;
+            return;
+        }
+    }
+}
+
+void Kalmira2Assembler::State::assembleBundle() {
+    if (pending.instructions.empty())
+        return;
+    const ParsedInstruction *swizzle = checkBundleCombination(log, pending.instructions);
+    if (pending.instructions.front().operation->classFlags & NopClass) {
+        assembleNopBundle(pending.instructions.front());
+    } else {
+        updateLatencyCounters();
+        encodeInstructions();
+    }
+    if (swizzle)
+        checkSwizzleVectorInput(log, pending.instructions, *swizzle);
+    pending.clear();
+}
+
+void Kalmira2Assembler::State::encodeInstructions() {
+    Bundle bundle{.location = pending.instructions.front().location()};
+    for (ParsedInstruction &instruction : pending.instructions) {
+        if (!encoder.encode(instruction))
+            continue;
+        if (bundle.words[instruction.operation->unit] != 0)
+            reportUnitUsedMore(log, instruction);
+        else
+            bundle.add(instruction);
+    }
+    if (!(pending.classFlags & NopClass))
+        counters.advance(pending.repeats);
+    if (pending.classFlags & BranchWithDelaySlots)
+        counters.startDelaySlots();
+    if (bundle.instructionCount > 0)
+        writer.write(bundle, boundary());
+}
+
+void Kalmira2Assembler::State::updateLatencyCounters() {
+    uint32_t latency = 0;
+    for (const ParsedInstruction &instruction : pending.instructions) {
+        const Operation &operation = *instruction.operation;
+        const bool isControl = operation.classFlags & BranchUnitControl;
+        latency =
+            std::max(latency, isControl ? static_cast<uint32_t>(platform.delaySlots) : operation.latency);
+    }
+    const bool isBranch = pending.classFlags & BranchWithDelaySlots;
+    const int32_t repeats = pending.classFlags & RepeatsUncounted ? 0 : pending.repeats - 1;
+    if (uint32_t late = counters.countLatency(latency, isBranch, static_cast<uint32_t>(repeats)))
+        log.report(Log::WARN_SIDE_EFFECTS_AFTER_DELAYSLOTS(pending.instructions.front().location(), late));
+}
+
+// NOP, NOP and a number of cycles, or NOP SYNC, which waits for all results.
+void Kalmira2Assembler::State::assembleNopBundle(const ParsedInstruction &nop) {
+    if (equalsIgnoreCase(nop.operandText, "SYNC")) {
+        if (counters.latencyLeft() > 0)
+            emitNops(nop.location(), counters.latencyLeft());
+        return;
+    }
+    uint64_t number = 0;
+    NumberType type = NumberType::Decimal;
+    const bool isNumber = nop.operandText.empty() || parseNumber(nop.operandText, number, type);
+    const auto count = static_cast<int64_t>(number);
+    if (!isNumber || type > NumberType::Hexadecimal || count != static_cast<int32_t>(count))
+        return log.report(Log::ERR_INVALID_NOP_SYNTAX(nop.location()));
+    if (count >= 0)
+        emitNops(nop.location(), count);
+}
+
+void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t count) {
+    writer.stalls.skip(count);
+    if (count == 0)
+        return emitSingleNop(location, true);
+    const bool isCompressed = !options.noCompressedNOPs || !counters.isInDelaySlots();
+    const int64_t bytes = isCompressed ? count / maximumNopRun + 1 : count;
+    if (!object.hasRoomFor(static_cast<uint64_t>(bytes)))
+        return log.report(Log::ERR_FILEERR_GENERAL_STRING(location, "The object would become too large"));
+    while (count > 0) {
+        int64_t run = isCompressed ? std::min<int64_t>(count, maximumNopRun) : 0;
+        // The last delay slot can be asked to have a NOP of its own.
+        const int64_t untilLastSlot = counters.remainingDelaySlots() - 1;
+        if (isCompressed && options.noFinalSlotCompression && untilLastSlot >= 0)
+            run = std::min(run, untilLastSlot);
+        count -= std::max<int64_t>(run, 1);
+        if (run == 0)
+            emitSingleNop(location, count == 0);
+        else
+            emitNopRun(location, static_cast<uint32_t>(run), count == 0);
+    }
+}
+
+void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast) {
+    writer.write({.instructionCount = 1, .nopCycles = cycles, .location = location}, boundary(isLast));
+    counters.tick(cycles);
+    counters.advance(cycles);
+}
+
+void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
+    Bundle bundle{.instructionCount = 1, .location = location};
+    bundle.words[BRU] = static_cast<uint64_t>(platform.nopEncoding);
+    writer.write(bundle, boundary(isLast));
+    counters.tick(1);
+    counters.advance(1);
+}

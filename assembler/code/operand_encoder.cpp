@@ -1,0 +1,417 @@
+#include "assembler/code/operand_encoder.h"
+
+#include "assembler/code/bundle_layout.h"
+#include "assembler/code/keyword_operands.h"
+#include "assembler/text/numbers.h"
+#include "assembler/text/tokens.h"
+
+#include <algorithm>
+#include <bit>
+#include <string>
+
+using tables::FieldKind;
+using enum tables::FieldKind;
+
+namespace {
+
+// A symbol's value has no room in a narrower field, such as that of a memory window.
+constexpr int minimumSymbolWidth = 5;
+
+constexpr bool isIn(FieldKind kind, FieldKind first, FieldKind last) {
+    return first <= kind && kind <= last;
+}
+
+constexpr uint32_t maximumOf(int width) {
+    return (uint32_t{1} << width) - 1;
+}
+
+std::string upperCase(std::string_view text) {
+    std::string upper(text);
+    std::ranges::transform(upper, upper.begin(), toUpper);
+    return upper;
+}
+
+// How messages write what a register field or a number field expects.
+std::string_view expectedOperandFormat(FieldKind kind) {
+    switch (kind) {
+    case IntegerRead:
+    case IntegerWrite:
+        return "I<regNo>";
+    case VectorRead:
+    case VectorWrite:
+        return "V<regNo>";
+    case IntegerPartRead:
+    case IntegerPartWrite:
+    case IntegerElement:
+    case IntegerHalf:
+    case IntegerHalfOneHot:
+        return "I<regNo>.<subregNo>";
+    case VectorPartRead:
+    case VectorPartWrite:
+    case VectorElement:
+    case VectorElementIsZero:
+    case VectorHalf:
+        return "V<regNo>.<subregNo>";
+    case Unsigned:
+        return "0x";
+    case UnsignedLessOne:
+        return "0xi";
+    case UnsignedLog2:
+        return "0xl";
+    case UnsignedPositive:
+        return "0xp";
+    case SignedBy2:
+        return "0X2";
+    case SignedBy4:
+        return "0X4";
+    case SignedBy8:
+        return "0X8";
+    case SignedBy16:
+        return "0X16";
+    case SignedBy32:
+        return "0X32";
+    default:
+        return "0X";
+    }
+}
+
+int32_t divisorOf(FieldKind kind) {
+    return 1 << (static_cast<int>(kind) - static_cast<int>(Signed));
+}
+static_assert(static_cast<int>(SignedBy32) - static_cast<int>(Signed) == 5);
+
+} // namespace
+
+bool OperandEncoder::encode(ParsedInstruction &instruction) {
+    instruction_ = &instruction;
+    isExplaining_ = false;
+    const OperationForm *blamed = nullptr;
+    for (const OperationForm &form : instruction.operation->forms) {
+        Fit fit = tryForm(form);
+        if (fit == Fit::Yes) {
+            instruction.encoded = encoded_;
+            return true;
+        }
+        if (fit != Fit::No && !blamed)
+            blamed = &form;
+        if (fit == Fit::Refused)
+            break;
+    }
+    isExplaining_ = true;
+    tryForm(blamed ? *blamed : instruction.operation->forms.back());
+    return false;
+}
+
+OperandEncoder::Fit OperandEncoder::tryForm(const OperationForm &form) {
+    encoded_ = {};
+    encoded_.word = form.constantBits;
+    operandsUsed_ = 0;
+    for (const OperandField &field : form.fields)
+        if (Fit fit = encodeField(field); fit != Fit::Yes)
+            return fit;
+    if (Fit fit = checkOperandCount(); fit != Fit::Yes)
+        return fit;
+    return checkSlotWidth(form);
+}
+
+OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
+    if (field.kind == BranchSize) {
+        encodeBranchSize(field);
+        return Fit::Yes;
+    }
+    if (isIn(field.kind, IntegerElement, VectorHalf)) // another field counts the operand
+        return encodeRegister(field);
+    ++operandsUsed_;
+    if (isIn(field.kind, IntegerRead, VectorPartWrite))
+        return encodeRegister(field);
+    if (isIn(field.kind, Unsigned, SignedBy32))
+        return encodeImmediate(field);
+    return encodeKeyword(field);
+}
+
+void OperandEncoder::pack(const OperandField &field, uint64_t bits) {
+    encoded_.word |= bits << field.position;
+}
+
+// Its bits are known once the delay slots or the label are.
+void OperandEncoder::encodeBranchSize(const OperandField &field) {
+    encoded_.branchSizeField = {field.position, field.width};
+    if (instruction_->operation->endsAtLabel)
+        encoded_.label = operandOf(field);
+    if (!encoded_.label.empty())
+        ++operandsUsed_;
+}
+
+OperandEncoder::Fit OperandEncoder::encodeImmediate(const OperandField &field) {
+    int32_t value = 0;
+    bool isDecimal = false;
+    if (parseInt32AndKind(operandOf(field), value, isDecimal))
+        return encodeNumber(field, value, isDecimal);
+    return encodeSymbol(field);
+}
+
+OperandEncoder::Fit OperandEncoder::encodeSymbol(const OperandField &field) {
+    const Operation &operation = *instruction_->operation;
+    std::string_view operand = operandOf(field);
+    std::string_view symbol = operation.takesSymbols ? firstToken(operand, {" ,;"}) : "";
+    if (operation.takesSymbols && symbol.empty()) {
+        if (isExplaining_)
+            report(Log::ERR_INVALID_OPERATION(instruction_->location(), operation.mnemonic));
+        return Fit::Refused;
+    }
+    if (operation.takesSymbols && isReservedOperandName(symbol, platform_.specialRegisterNames)) {
+        if (isExplaining_)
+            report(
+                Log::ERR_REGISTERNAME(instruction_->location(), symbol, expectedOperandFormat(field.kind)));
+        return Fit::No;
+    }
+    if (!operation.takesSymbols || field.width < minimumSymbolWidth) {
+        if (isExplaining_)
+            report(Log::ERR_FILEERR_INVALID_NUMBER(instruction_->location(), operand));
+        return Fit::No;
+    }
+    encoded_.symbol = symbol;
+    encoded_.symbolField = {field.position, field.width};
+    return encodeNumber(field, 0, false);
+}
+
+OperandEncoder::Fit OperandEncoder::encodeNumber(const OperandField &field, int32_t value, bool isDecimal) {
+    const SourceLocation location = instruction_->location();
+    std::string_view operand = operandOf(field);
+    uint32_t bits = static_cast<uint32_t>(value);
+    if (instruction_->operation->takesSymbols) {
+        RelocationKind half = instruction_->operation->symbolRelocation;
+        if (half == RelocationKind::LoadLow || (half == RelocationKind::LoadHigh && bits >> 16 != 0))
+            value = static_cast<int32_t>(half == RelocationKind::LoadLow ? bits & 0xFFFF : bits >> 16);
+    }
+    if (isIn(field.kind, Signed, SignedBy32))
+        return encodeSigned(field, value / divisorOf(field.kind), isDecimal);
+
+    if (field.kind == UnsignedLessOne) {
+        if (value <= 0) {
+            if (isExplaining_)
+                report(Log::ERR_INVALID_INC_OP(location, operand));
+            return Fit::OutOfRange;
+        }
+        --value;
+    } else if (field.kind == UnsignedLog2) {
+        if (bits > 128) {
+            if (isExplaining_)
+                report(Log::ERR_FILEERR_INVALID_NUMBER(location, operand));
+            return Fit::OutOfRange;
+        }
+        if (!std::has_single_bit(bits)) {
+            if (isExplaining_)
+                report(Log::ERR_NOT_POWER_OF_TWO(location, operand));
+            return Fit::OutOfRange;
+        }
+        value = std::countr_zero(bits);
+    } else if (field.kind == UnsignedPositive && value == 0) {
+        if (isExplaining_)
+            report(Log::ERR_NOT_STRICTLY_POSITIVE(location));
+        return Fit::OutOfRange;
+    }
+    if (value < 0 || static_cast<uint32_t>(value) > maximumOf(field.width)) {
+        if (isExplaining_)
+            report(Log::ERR_INVALID_UNSIGNED_OPERAND(location, maximumOf(field.width), operand));
+        return Fit::OutOfRange;
+    }
+    pack(field, static_cast<uint32_t>(value));
+    return Fit::Yes;
+}
+
+// A decimal number is a value with a sign, a hexadecimal or binary one the field's bits.
+OperandEncoder::Fit OperandEncoder::encodeSigned(const OperandField &field, int32_t value, bool isDecimal) {
+    int32_t half = 1 << (field.width - 1);
+    int32_t lowest = isDecimal ? -half : 0;
+    int32_t highest = isDecimal ? half - 1 : 2 * half - 1;
+    if (value < lowest || value > highest) {
+        if (isExplaining_)
+            report(Log::ERR_INVALID_SIGNED_OPERAND(instruction_->location(), static_cast<uint32_t>(half),
+                                                   static_cast<uint32_t>(half - 1), operandOf(field)));
+        return Fit::OutOfRange;
+    }
+    pack(field, static_cast<uint32_t>(value) & maximumOf(field.width));
+    return Fit::Yes;
+}
+
+OperandEncoder::Fit OperandEncoder::encodeRegister(const OperandField &field) {
+    const char file =
+        isIn(field.kind, IntegerRead, IntegerPartWrite) || isIn(field.kind, IntegerElement, IntegerHalfOneHot)
+            ? 'I'
+            : 'V';
+    const bool takesPart =
+        !isIn(field.kind, IntegerRead, IntegerWrite) && !isIn(field.kind, VectorRead, VectorWrite);
+    const std::string_view operand = operandOf(field);
+    const std::optional<RegisterName> name = parseRegisterName(operand, platform_);
+    if (!name || name->file != file || takesPart != name->part.has_value()) {
+        if (isExplaining_)
+            reportRegister(field, operand, name && name->file == file && file == 'V');
+        return Fit::No;
+    }
+    if (isIn(field.kind, IntegerElement, VectorHalf))
+        return encodeSubscript(field, operand, *name->part);
+
+    if (field.kind == VectorRead || field.kind == VectorPartRead)
+        encoded_.readsVectorRegister = true;
+    const std::string_view number = operand.substr(1, operand.find('.') - 1);
+    return encodeRegisterNumber(field, "register", number, operand, name->number);
+}
+
+void OperandEncoder::reportRegister(const OperandField &field, std::string_view operand, bool isVector) {
+    std::string name = upperCase(operand);
+    if (!isVector)
+        return report(
+            Log::ERR_REGISTERNAME(instruction_->location(), name, expectedOperandFormat(field.kind)));
+    if (field.kind != VectorWrite)
+        name.resize(std::min(name.find('.'), name.size()));
+    report(Log::ERR_NO_VECTOR_ELEMENT(instruction_->location(), name));
+}
+
+// The field takes what stands behind the register's dot.
+OperandEncoder::Fit OperandEncoder::encodeSubscript(const OperandField &field, std::string_view name,
+                                                    std::string_view subscript) {
+    if (isIn(field.kind, IntegerHalf, IntegerHalfOneHot) || field.kind == VectorHalf) {
+        bool isHigh = subscript == "1" || equalsIgnoreCase(subscript, "H");
+        if (!isHigh && subscript != "0" && !equalsIgnoreCase(subscript, "L"))
+            return rejectHalf(field, name);
+        pack(field, isHigh ? 1 : field.kind == IntegerHalf ? 0 : 2);
+        return Fit::Yes;
+    }
+    int32_t element = 0;
+    bool isNumber = parseInt32(subscript, element);
+    if (field.kind == IntegerElement && (!isNumber || element > 3)) {
+        if (isExplaining_)
+            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
+                                         expectedOperandFormat(field.kind)));
+        return Fit::No;
+    }
+    if (field.kind == VectorElementIsZero)
+        element = isNumber && element == 0;
+    else if (!isNumber)
+        element = -1; // fits no field
+    return encodeRegisterNumber(field, "subregister", subscript, name, static_cast<uint32_t>(element));
+}
+
+OperandEncoder::Fit OperandEncoder::rejectHalf(const OperandField &field, std::string_view name) {
+    if (isExplaining_ && field.kind == VectorHalf) {
+        report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(instruction_->location(), upperCase(name)));
+    } else if (isExplaining_) {
+        std::string upper = upperCase(name);
+        report(Log::ERR_INVALID_IRF_HALF(instruction_->location(), upper));
+        report(Log::ERR_REGISTERNAME(instruction_->location(), upper, expectedOperandFormat(field.kind)));
+    }
+    return field.kind == VectorHalf ? Fit::Refused : Fit::No;
+}
+
+OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const OperandField &field, std::string_view what,
+                                                         std::string_view number, std::string_view name,
+                                                         uint32_t value) {
+    if (value > maximumOf(field.width)) {
+        if (isExplaining_)
+            report(Log::ERR_REGISTERNAME_VALUE(instruction_->location(), what, upperCase(number),
+                                               upperCase(name), maximumOf(field.width)));
+        return Fit::Refused;
+    }
+    pack(field, value);
+    return Fit::Yes;
+}
+
+OperandEncoder::Fit OperandEncoder::encodeKeyword(const OperandField &field) {
+    std::string_view operand = operandOf(field);
+    std::optional<uint32_t> value;
+    switch (field.kind) {
+    case ScalarAccumulator:
+        value = parseAccumulator(operand, "S_ACC");
+        break;
+    case VectorAccumulator:
+        value = parseAccumulator(operand, "V_ACC");
+        break;
+    case Window:
+        value = parseMemoryWindow(operand);
+        break;
+    case FloatConstant:
+        value = parseFloatConstant(operand);
+        break;
+    case Condition:
+        value = parsePeuCondition(operand);
+        break;
+    case SpecialRegister:
+        value = parseTrfRegister(operand, platform_.specialRegisterNames);
+        break;
+    case Slots:
+        value = parseSlotsLiteral(operand);
+        break;
+    default:
+        value = parseLanePattern(operand, field.kind);
+    }
+    if (!value) {
+        if (isExplaining_)
+            reportKeyword(field.kind, operand);
+        return Fit::No;
+    }
+    pack(field, field.kind == Condition || field.kind == Slots ? *value & maximumOf(field.width) : *value);
+    return Fit::Yes;
+}
+
+void OperandEncoder::reportKeyword(FieldKind kind, std::string_view operand) {
+    const SourceLocation location = instruction_->location();
+    std::string upper = upperCase(operand);
+    switch (kind) {
+    case ScalarAccumulator:
+    case VectorAccumulator:
+        return report(Log::ERR_INVALID_INPUT_PARAMETER(location, upper));
+    case Window:
+        return report(Log::ERR_INVALID_MEMORY_SEGMENT_PARAMETER(location, upper));
+    case FloatConstant:
+        return report(Log::ERR_INVALID_FLOATING_POINT_MAPPING(location, operand));
+    case Condition:
+        return report(Log::ERR_INVALID_PEU_MASK(location, upper));
+    case SpecialRegister:
+        return report(Log::ERR_INVALID_TRF_PARAMETER(location, upper));
+    case Slots:
+        return report(Log::ERR_INVALID_SLOTS_LITERAL_PARAMETER(location, upper));
+    case Combine:
+        return report(Log::ERR_INVALID_CMB_PARAMETER(location, upper));
+    case Signs1:
+    case Signs2:
+    case Signs4:
+    case Signs8:
+        return report(Log::ERR_INVALID_VSIGN_PARAMETER(location, upper));
+    case LaneOperations2:
+    case LaneOperations4:
+        return report(Log::ERR_INVALID_SWZ_OPERATION_PARAMETER(location, upper));
+    case Octal8:
+        return report(Log::ERR_INVALID_ISWZ8_PARAMETER(location, upper));
+    default:
+        return report(Log::ERR_INVALID_SWZ_PARAMETER(location, upper));
+    }
+}
+
+OperandEncoder::Fit OperandEncoder::checkOperandCount() {
+    if (operandsUsed_ == instruction_->operands.count())
+        return Fit::Yes;
+    if (operandsUsed_ == 0) {
+        if (isExplaining_)
+            report(Log::ERR_OPERATION_NO_PARAMETER(instruction_->location()));
+        return Fit::Refused;
+    }
+    if (isExplaining_)
+        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location(), operandsUsed_));
+    return Fit::No;
+}
+
+// A few forms have more bits than their unit's slot in the bundle. That is harmless until an element number
+// needs the highest ones.
+OperandEncoder::Fit OperandEncoder::checkSlotWidth(const OperationForm &form) {
+    const int missing =
+        form.width - slotWidth(platform_.slotWidths, instruction_->operation->unit, encoded_.word) - 8;
+    if (missing <= 0 || encoded_.word >> (form.width - missing) == 0)
+        return Fit::Yes;
+    const OperandField &highest = form.fields.front();
+    OperandField remaining = highest;
+    remaining.width = static_cast<uint8_t>(highest.width - missing);
+    std::string_view name = operandOf(highest);
+    std::string_view number = name.substr(name.find('.') + 1);
+    return encodeRegisterNumber(remaining, "subregister", number, name, maximumOf(highest.width));
+}

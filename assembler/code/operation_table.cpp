@@ -1,0 +1,130 @@
+#include "assembler/code/operation_table.h"
+
+#include "assembler/analyzer/analyzer_table.h"
+#include "assembler/text/tokens.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+namespace {
+
+constexpr std::array<std::string_view, 6> missingOnKT7310 = {"CMU.CPIV.X8",  "PEU.PVV8",    "PEU.PVV16",
+                                                             "CMU.LUTW.X16", "CMU.LUTW.X8", "CMU.CPVRC"};
+
+FunctionalUnit unitOf(std::string_view mnemonic) {
+    if (mnemonic == "NOP")
+        return BRU;
+    auto named = [&](std::string_view unit) { return mnemonic.starts_with(unit); };
+    return static_cast<FunctionalUnit>(std::ranges::find_if(functionalUnitNames, named) -
+                                       functionalUnitNames.begin());
+}
+
+FunctionalUnit unitIndexForLetter(char letter) {
+    switch (letter) {
+    case 'V':
+        return VAU;
+    case 'S':
+        return SAU;
+    case 'C':
+        return CMU;
+    default:
+        return FunctionalUnitCount;
+    }
+}
+
+// LSU0.SWZV8 rearranges what the VAU reads, LSU1.SWZMC.16.8 what the CMU reads.
+FunctionalUnit swizzledUnit(std::string_view mnemonic) {
+    constexpr std::string_view swizzle = ".SWZ";
+    if (!mnemonic.starts_with("LSU") || mnemonic.find(swizzle) != 4)
+        return FunctionalUnitCount;
+    mnemonic.remove_prefix(4 + swizzle.size());
+    if (mnemonic.starts_with('M'))
+        mnemonic.remove_prefix(1);
+    return mnemonic.empty() ? FunctionalUnitCount : unitIndexForLetter(mnemonic.front());
+}
+
+bool contains(std::string_view text, std::string_view part) {
+    return text.find(part) != std::string_view::npos;
+}
+
+void describeSymbols(Operation &operation) {
+    struct Use {
+        std::string_view part;
+        RelocationKind relocation;
+    };
+    static constexpr std::array<Use, 5> uses = {{{"LDIL", RelocationKind::LoadLow},
+                                                 {"LDIH", RelocationKind::LoadHigh},
+                                                 {"LDA", RelocationKind::Window},
+                                                 {"STA", RelocationKind::Window},
+                                                 {"BRA", RelocationKind::Branch}}};
+    auto use =
+        std::ranges::find_if(uses, [&](const Use &use) { return contains(operation.mnemonic, use.part); });
+    operation.takesSymbols = use != uses.end();
+    if (operation.takesSymbols)
+        operation.symbolRelocation = use->relocation;
+}
+
+// The little that can be told of an instruction when the run has no timings.
+uint64_t classFlagsByName(std::string_view mnemonic) {
+    static constexpr std::array<std::string_view, 5> branches = {"BRU.BRA", "BRU.RPL", "BRU.JMP", "BRU.SWP",
+                                                                 "BRU.RPS"};
+    if (mnemonic == "NOP")
+        return NopClass;
+    if (mnemonic == "BRU.RPIM")
+        return BundleRepeat;
+    return std::ranges::find(branches, mnemonic) == branches.end() ? uint64_t{0} : PlainBranch;
+}
+
+OperationForm decodeForm(tables::InstructionForm form) {
+    OperationForm decoded;
+    decoded.width = form.width();
+    int position = decoded.width;
+    for (size_t i = 0; i < form.fieldCount(); ++i) {
+        const tables::EncodingField field = form.field(i);
+        position -= field.width;
+        if (field.kind == tables::FieldKind::Constant)
+            decoded.constantBits |= uint64_t{field.value} << position;
+        else if (field.kind != tables::FieldKind::Zeros)
+            decoded.fields.push_back(
+                {field.kind, field.width, static_cast<uint8_t>(position), static_cast<uint8_t>(field.value)});
+    }
+    return decoded;
+}
+
+} // namespace
+
+const Operation *OperationTable::find(std::string_view mnemonic) {
+    if (auto known = operations_.find(mnemonic); known != operations_.end())
+        return &known->second;
+    std::string upper(mnemonic);
+    std::ranges::transform(upper, upper.begin(), toUpper);
+    Operation operation;
+    if (!describe(upper, operation))
+        return nullptr;
+    return &operations_.emplace(mnemonic, operation).first->second;
+}
+
+bool OperationTable::describe(std::string_view mnemonic, Operation &operation) const {
+    const std::span<const tables::InstructionForm> forms = tables::findForms(platform_.forms, mnemonic);
+    if (forms.empty())
+        return false;
+    std::ranges::transform(forms, std::back_inserter(operation.forms), decodeForm);
+    operation.mnemonic = forms.front().mnemonic();
+    operation.unit = unitOf(mnemonic);
+    describeSymbols(operation);
+    operation.endsAtLabel = contains(mnemonic, "RPL") || contains(mnemonic, "RPS");
+    operation.swizzledUnit = swizzledUnit(mnemonic);
+    operation.isUnsupported =
+        chip_.isKT7310() && std::ranges::find(missingOnKT7310, mnemonic) != missingOnKT7310.end();
+    if (!timings_) {
+        operation.classFlags = classFlagsByName(mnemonic);
+        return true;
+    }
+    operation.analyzerIndex = timings_->indexOf(mnemonic);
+    operation.lacksTiming = operation.analyzerIndex == -1;
+    operation.classFlags = operation.lacksTiming ? 0 : timings_->flags(operation.analyzerIndex);
+    operation.latency =
+        operation.lacksTiming ? timings_->maxLatency() : timings_->latency(operation.analyzerIndex);
+    return true;
+}

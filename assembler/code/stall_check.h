@@ -1,0 +1,30 @@
+// A branch fetches 128 bits a cycle from its target on. This warns of code behind a label that may take
+// longer.
+#pragma once
+
+#include "assembler/messages/log_context.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+class StallCheck {
+public:
+    static constexpr int32_t MaximumDelaySlots = 11;
+
+    explicit StallCheck(int32_t delaySlots) : delaySlots_(delaySlots) {}
+
+    // The next bundle stands behind a label.
+    void start();
+    // That many cycles pass without bundles to look at.
+    void skip(int64_t cycles);
+    // A bundle of so many bits goes to that offset of the section.
+    void check(Log::LogContext &log, const SourceLocation &location, uint32_t offset, uint32_t bits);
+
+private:
+    int32_t delaySlots_;
+    std::optional<int64_t> position_; // cycles since the label; none if there is nothing to watch
+    uint32_t firstOffset_ = 0;
+    std::array<uint32_t, MaximumDelaySlots> sizes_{}; // of the bundles since the label, in bits
+    size_t count_ = 0;
+};

@@ -1,0 +1,5 @@
+#include "assembler/messages/version.h"
+
+std::string_view buildIdentifier() {
+    return BUILD_IDENTIFIER;
+}

@@ -1,0 +1,188 @@
+#include "assembler/object/dwarf.h"
+
+#include "assembler/object/bytes.h"
+#include "assembler/object/line_program.h"
+#include "assembler/text/paths.h"
+
+#include <algorithm>
+
+namespace {
+
+uint32_t addDebugSection(ObjectFile &object, const char *name, uint32_t alignment = 0) {
+    return object.addSection({.name = name, .type = CodeSection, .alignment = alignment});
+}
+
+// Four bytes that will hold an address in another section: its start plus the offset.
+void appendReference(ObjectFile &object, uint32_t section, uint32_t target, uint32_t offset = 0) {
+    Bytes &data = object.sections[section].data;
+    object.relocations.push_back({.offset = static_cast<uint32_t>(data.size()),
+                                  .sectionIndex = section,
+                                  .addend = static_cast<int32_t>(offset),
+                                  .symbolIndex = object.sections[target].symbolIndex,
+                                  .width = 32});
+    append32(data, 0);
+}
+
+// A unit begins with its length, which doesn't count itself.
+void closeUnit(Bytes &data, size_t begin) {
+    patch32(data, begin, static_cast<uint32_t>(data.size() - begin - 4));
+}
+
+void appendCommonFrameInformation(Bytes &data) {
+    constexpr uint8_t defCfa = 0x0C, valueOffset = 0x15, sameValue = 0x08;
+    constexpr uint8_t stackPointer = 19, returnAddress = 30;
+    append32(data, 0);
+    append32(data, 0xFFFFFFFF);
+    const uint8_t header[] = {4, // version
+                              0, // no augmentation
+                              4,
+                              0,    // sizes of an address and of a segment selector
+                              1,    // code alignment
+                              0x7F, // data alignment -1
+                              returnAddress};
+    data.insert(data.end(), std::begin(header), std::end(header));
+    data.insert(data.end(), {defCfa, stackPointer, 0, valueOffset, stackPointer, 0});
+    const auto keepRegisters = [&](uint8_t first, uint8_t last) {
+        for (uint8_t number = first; number <= last; ++number)
+            if (number != stackPointer && number != returnAddress)
+                data.insert(data.end(), {sameValue, number});
+    };
+    keepRegisters(11, 31);
+    keepRegisters(48, 63);
+    closeUnit(data, 0);
+}
+
+void appendLineHeader(Bytes &data, const DebugFileTable &files) {
+    const uint8_t constants[] = {1, // minimum instruction length
+                                 1, // rows are statements unless told otherwise
+                                 static_cast<uint8_t>(LineProgramFormat::LineBase),
+                                 LineProgramFormat::LineRange,
+                                 LineProgramFormat::OpcodeBase,
+                                 0,
+                                 1,
+                                 1,
+                                 1,
+                                 1,
+                                 0,
+                                 0,
+                                 0,
+                                 1,
+                                 0,
+                                 0,
+                                 1}; // operands of each standard opcode
+    data.insert(data.end(), std::begin(constants), std::end(constants));
+    for (const std::string &directory : files.directories)
+        appendText(data, directory);
+    append8(data, 0);
+    for (const DebugFileEntry &file : files.files) {
+        appendText(data, file.name);
+        appendUleb128(data, static_cast<uint32_t>(file.directoryIndex));
+        data.insert(data.end(), {0, 0}); // time and size unknown
+    }
+    append8(data, 0);
+}
+
+void appendLineUnit(ObjectFile &object, uint32_t section, const DebugFileTable &files,
+                    const std::vector<LineRow> &rows) {
+    Bytes &data = object.sections[section].data;
+    const size_t begin = data.size();
+    append32(data, 0);
+    append16(data, 2); // DWARF version
+    append32(data, 0);
+    appendLineHeader(data, files);
+    patch32(data, begin + 6, static_cast<uint32_t>(data.size() - begin - 10));
+    appendLineProgram(object, section, rows);
+    closeUnit(data, begin);
+}
+
+uint32_t addDebugAbbreviations(ObjectFile &object) {
+    const uint32_t section = addDebugSection(object, ".debug_abbrev");
+    object.sections[section].data = {1,    0x11, 0, // a compile unit without children:
+                                     0x25, 0x08,    // producer, string
+                                     0x13, 0x05,    // language, 2 bytes
+                                     0x03, 0x08,    // name, string
+                                     0x11, 0x01,    // low pc, address
+                                     0x10, 0x06,    // statement list, 4 bytes
+                                     0x1B, 0x08,    // compilation directory, string
+                                     0,    0,    0};
+    return section;
+}
+
+uint32_t addDebugInformation(ObjectFile &object, uint32_t abbreviations, uint32_t lines,
+                             std::string_view sourceName) {
+    constexpr uint16_t languageC99 = 12;
+    const uint32_t section = addDebugSection(object, ".debug_info");
+    Bytes &data = object.sections[section].data;
+    append32(data, 0);
+    append16(data, 2); // DWARF version
+    appendReference(object, section, abbreviations);
+    append8(data, 4); // size of an address
+    append8(data, 1); // abbreviation
+    appendText(data, "Orvalis Ltd. Assembly");
+    append16(data, languageC99);
+    appendText(data, sourceName);
+    append32(data, 0);
+    appendReference(object, section, lines);
+    appendText(data, getCurrentDirectory());
+    closeUnit(data, 0);
+    return section;
+}
+
+void addAddressRanges(ObjectFile &object, uint32_t information) {
+    constexpr uint32_t allocated = 2, executable = 4, code = allocated | executable;
+    const uint32_t section = addDebugSection(object, ".debug_aranges");
+    Bytes &data = object.sections[section].data;
+    append32(data, 0);
+    append16(data, 2); // version
+    appendReference(object, section, information);
+    data.insert(data.end(), {4, 0}); // sizes of an address and of a segment selector
+    append32(data, 0);               // the ranges begin at a multiple of their size
+    for (uint32_t index = 1; index != section; ++index) {
+        const Section &target = object.sections[index];
+        if ((target.flags & code) != code || target.size() == 0) // an empty range would end the table
+            continue;
+        appendReference(object, section, index);
+        append32(data, target.size());
+    }
+    append32(data, 0);
+    append32(data, 0);
+    closeUnit(data, 0);
+}
+
+} // namespace
+
+void addDebugFrame(ObjectFile &object) {
+    if (object.frames.empty())
+        return;
+    const uint32_t section = addDebugSection(object, ".debug_frame", 4);
+    Bytes &data = object.sections[section].data;
+    appendCommonFrameInformation(data);
+    for (const FrameRecord &frame : object.frames) {
+        const size_t begin = data.size();
+        append32(data, 0);
+        appendReference(object, section, section);
+        appendReference(object, section, frame.sectionIndex, frame.start);
+        append32(data, frame.range);
+        data.insert(data.end(), frame.instructions.begin(), frame.instructions.end());
+        if (&frame == &object.frames.back())
+            data.resize((data.size() + 3) / 4 * 4);
+        closeUnit(data, begin);
+    }
+}
+
+void addDebugLines(ObjectFile &object, std::string_view sourceName, bool ofAssemblySource) {
+    const bool hasRows = std::any_of(object.lineRows.begin(), object.lineRows.end(),
+                                     [](const LineRow &row) { return row.sectionIndex != 0; });
+    if (!ofAssemblySource && !hasRows && object.files.files.empty())
+        return;
+    uint32_t lines = object.findSection(".debug_line", CodeSection);
+    if (lines == 0)
+        lines = addDebugSection(object, ".debug_line");
+    if (!ofAssemblySource) {
+        appendLineUnit(object, lines, object.files, object.lineRows);
+        return;
+    }
+    appendLineUnit(object, lines, object.asmFiles, object.asmLineRows);
+    const uint32_t abbreviations = addDebugAbbreviations(object);
+    addAddressRanges(object, addDebugInformation(object, abbreviations, lines, sourceName));
+}

@@ -1,0 +1,213 @@
+#include "assembler/object/elf_writer.h"
+
+#include "assembler/object/dwarf.h"
+#include "assembler/object/elf_format.h"
+#include "assembler/object/label_expressions.h"
+
+#include <algorithm>
+#include <numeric>
+#include <span>
+
+namespace {
+
+constexpr uint32_t symbolTableType = 2, stringTableType = 3, relocationTableType = 4;
+
+// Section indexes from here on have meanings of their own.
+constexpr size_t firstReservedIndex = 0xFF00;
+
+template <typename Record>
+void appendRecords(std::vector<uint8_t> &bytes, std::span<const Record> records) {
+    const uint8_t *begin = reinterpret_cast<const uint8_t *>(records.data());
+    bytes.insert(bytes.end(), begin, begin + records.size_bytes());
+}
+
+void prefixSectionNames(ObjectFile &object) {
+    for (Section &section : object.sections)
+        if (!section.name.empty() && !section.name.starts_with(".debug_"))
+            section.name.insert(0, section.name[0] == '.' ? "S" : "S.");
+}
+
+void addDefaultSections(ObjectFile &object) {
+    constexpr uint32_t write = 1, allocate = 2, execute = 4;
+    object.addSection({.name = ".text", .type = CodeSection, .alignment = 1, .flags = allocate | execute});
+    object.addSection({.name = ".data", .type = CodeSection, .alignment = 1, .flags = write | allocate});
+    object.addSection({.name = ".bss", .type = NoBitsSection, .alignment = 1, .flags = write | allocate});
+}
+
+bool isAgainstElfSymbol(RelocationKind kind) {
+    return kind < RelocationKind::LocalLoadLow || kind > RelocationKind::LocalData;
+}
+
+// ELF wants the local symbols before all others.
+void sortSymbolsLocalFirst(ObjectFile &object) {
+    std::vector<uint32_t> order(object.elfSymbols.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::stable_sort(order.begin() + 1, order.end(), [&](uint32_t left, uint32_t right) {
+        return object.elfSymbols[left].binding() < object.elfSymbols[right].binding();
+    });
+
+    std::vector<ElfSymbol> sorted;
+    std::vector<uint32_t> newIndex(order.size());
+    sorted.reserve(order.size());
+    for (const uint32_t index : order) {
+        newIndex[index] = static_cast<uint32_t>(sorted.size());
+        sorted.push_back(object.elfSymbols[index]);
+    }
+    object.elfSymbols = std::move(sorted);
+    for (Section &section : object.sections)
+        section.symbolIndex = newIndex[section.symbolIndex];
+    for (Relocation &relocation : object.relocations)
+        if (isAgainstElfSymbol(relocation.kind))
+            relocation.symbolIndex = newIndex[relocation.symbolIndex];
+}
+
+// Sections that only the file has, without a section symbol.
+uint32_t addTable(ObjectFile &object, Section section) {
+    object.sections.push_back(std::move(section));
+    return static_cast<uint32_t>(object.sections.size() - 1);
+}
+
+uint32_t addSymbolTable(ObjectFile &object) {
+    uint32_t localCount = 0;
+    for (ElfSymbol &symbol : object.elfSymbols) {
+        if (symbol.binding() == LocalBinding)
+            ++localCount;
+        if (symbol.value == ElfSymbol::Undefined)
+            symbol.value = symbol.sectionIndex = 0;
+    }
+    Section symbols{
+        .name = ".symtab", .type = symbolTableType, .alignment = 8, .info = localCount, .entrySize = 16};
+    appendRecords<ElfSymbol>(symbols.data, object.elfSymbols);
+    const uint32_t index = addTable(object, std::move(symbols));
+    Section names{.name = ".strtab", .type = stringTableType, .alignment = 8};
+    names.data.assign(object.symbolNames.begin(), object.symbolNames.end());
+    object.sections[index].link = addTable(object, std::move(names));
+    return index;
+}
+
+// The relocation type for an instruction's field that begins at this bit of a byte, counted from the base of
+// the types; nothing if the target has none.
+std::optional<int> fieldRelocationType(RelocationKind kind, int bit) {
+    constexpr int8_t none = -1;
+    constexpr int8_t types[4][8] = {
+        {0, none, 11, none, 1, none, 12, none},     // LoadLow
+        {2, none, 13, none, 3, none, 14, none},     // LoadHigh
+        {9, none, 4, none, 10, none, 5, none},      // Branch
+        {none, none, none, 6, none, none, none, 7}, // Window
+    };
+    const int8_t type = types[(static_cast<int>(kind) - 1) % 10][bit];
+    return type == none ? std::nullopt : std::optional<int>(type);
+}
+
+ElfRelocation encodeRelocation(const ObjectFile &object, const Relocation &relocation, int32_t base) {
+    constexpr int dataWord = 8;
+    ElfRelocation entry{.offset = relocation.offset, .addend = relocation.addend};
+    uint32_t symbol = relocation.symbolIndex;
+    if (!isAgainstElfSymbol(relocation.kind)) {
+        const Symbol &target = object.localSymbols[relocation.symbolIndex];
+        symbol = object.sections[target.sectionIndex].symbolIndex;
+        entry.addend += static_cast<int32_t>(target.offset);
+    }
+    std::optional<int> type = dataWord;
+    if (relocation.kind != RelocationKind::Data && relocation.kind != RelocationKind::LocalData) {
+        entry.offset += static_cast<uint32_t>(relocation.bitPosition / 8);
+        type = fieldRelocationType(relocation.kind, relocation.bitPosition % 8);
+    }
+    entry.info = symbol << 8 | (type ? static_cast<uint8_t>(base + *type) : 0);
+    return entry;
+}
+
+void addRelocationTables(ObjectFile &object, uint32_t symbolTable, int32_t base) {
+    const uint32_t sectionCount = static_cast<uint32_t>(object.sections.size());
+    std::vector<std::vector<ElfRelocation>> entries(sectionCount);
+    for (const Relocation &relocation : object.relocations)
+        entries[relocation.sectionIndex].push_back(encodeRelocation(object, relocation, base));
+    for (uint32_t target = 0; target != sectionCount; ++target) {
+        if (entries[target].empty())
+            continue;
+        Section table{.name = ".rela" + object.sections[target].name,
+                      .type = relocationTableType,
+                      .alignment = 4,
+                      .info = target,
+                      .link = symbolTable,
+                      .entrySize = sizeof(ElfRelocation)};
+        appendRecords<ElfRelocation>(table.data, entries[target]);
+        addTable(object, std::move(table));
+    }
+}
+
+// Adds the table of section names and returns where each section's name stands in it.
+std::vector<uint32_t> addSectionNames(ObjectFile &object) {
+    addTable(object, {.name = ".shstrtab", .type = stringTableType, .alignment = 8});
+    std::vector<uint8_t> &names = object.sections.back().data;
+    std::unordered_map<std::string_view, uint32_t> offsets;
+    std::vector<uint32_t> nameOffsets;
+    nameOffsets.reserve(object.sections.size());
+    for (const Section &section : object.sections) {
+        nameOffsets.push_back(offsets.try_emplace(section.name, names.size()).first->second);
+        names.insert(names.end(), section.name.c_str(), section.name.c_str() + section.name.size() + 1);
+    }
+    return nameOffsets;
+}
+
+template <typename Record>
+void appendRecord(std::string &file, const Record &record) {
+    file.append(reinterpret_cast<const char *>(&record), sizeof record);
+}
+
+std::string layOut(const ObjectFile &object, const std::vector<uint32_t> &nameOffsets, uint16_t machine) {
+    ElfHeader header;
+    header.machine = machine;
+    header.sectionCount = static_cast<uint16_t>(object.sections.size());
+    header.sectionNamesIndex = static_cast<uint16_t>(object.sections.size() - 1);
+    header.sectionHeaderOffset =
+        std::accumulate(object.sections.begin(), object.sections.end(), uint32_t(sizeof header),
+                        [](uint32_t sum, const Section &section) {
+                            return sum + static_cast<uint32_t>(section.data.size());
+                        });
+
+    std::string file;
+    file.reserve(header.sectionHeaderOffset + object.sections.size() * sizeof(ElfSectionHeader));
+    appendRecord(file, header);
+    std::vector<ElfSectionHeader> sectionHeaders(1);
+    sectionHeaders.reserve(object.sections.size());
+    for (size_t index = 1; index != object.sections.size(); ++index) {
+        const Section &section = object.sections[index];
+        const bool isProgramData = section.type == NoSection || section.type == DataSection;
+        sectionHeaders.push_back({.nameOffset = nameOffsets[index],
+                                  .type = isProgramData ? uint32_t(CodeSection) : section.type,
+                                  .flags = section.flags,
+                                  .fileOffset = static_cast<uint32_t>(file.size()),
+                                  .size = section.size(),
+                                  .link = section.link,
+                                  .info = section.info,
+                                  .alignment = section.alignment,
+                                  .entrySize = section.entrySize});
+        file.append(section.data.begin(), section.data.end());
+    }
+    for (const ElfSectionHeader &sectionHeader : sectionHeaders)
+        appendRecord(file, sectionHeader);
+    return file;
+}
+
+} // namespace
+
+std::string writeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
+                           const AsmPlatform &platform, const AsmOptions &options) {
+    if (!options.noSPrefixing)
+        prefixSectionNames(object);
+    if (object.sections.size() == 1)
+        addDefaultSections(object);
+    addDebugFrame(object);
+    addDebugLines(object, sourceName, options.debugInfo);
+    resolveLabelExpressions(log, object, sourceName);
+    sortSymbolsLocalFirst(object);
+    const uint32_t symbolTable = addSymbolTable(object);
+    addRelocationTables(object, symbolTable, options.relocBase);
+    const std::vector<uint32_t> nameOffsets = addSectionNames(object);
+    if (object.sections.size() >= firstReservedIndex) {
+        log.report(Log::ERR_TOO_MANY_SECTIONS(object.sections.size(), sourceName));
+        return {};
+    }
+    return layOut(object, nameOffsets, platform.elfMachine);
+}

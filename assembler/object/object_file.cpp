@@ -1,0 +1,167 @@
+#include "assembler/object/object_file.h"
+
+#include "assembler/text/tokens.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint64_t sizeLimit = uint64_t(1) << 31;
+
+// A symbol marked hidden by ".I" is known by the rest of its name.
+std::string_view withoutHiddenMark(std::string_view name) {
+    return name.starts_with(".I") ? name.substr(2) : name;
+}
+
+std::string sectionKey(std::string_view name, uint32_t type) {
+    std::string key(reinterpret_cast<const char *>(&type), sizeof type);
+    key += name;
+    return key;
+}
+
+uint64_t writtenBytes(const Section &section) {
+    return section.data.size();
+}
+
+} // namespace
+
+void DebugFileTable::add(std::string_view directory, std::string_view name) {
+    int32_t directoryIndex = 0;
+    if (!directory.empty()) {
+        const auto known = std::find(directories.begin(), directories.end(), directory);
+        directoryIndex = static_cast<int32_t>(known - directories.begin()) + 1;
+        if (known == directories.end())
+            directories.emplace_back(directory);
+    }
+    files.push_back({directoryIndex, std::string(name), std::string(directory)});
+}
+
+ObjectFile::ObjectFile() : sections(1), elfSymbols(1), symbolNames(1, '\0') {}
+
+bool ObjectFile::hasRoomFor(uint64_t bytes) const {
+    const Section &section = sections[currentSection];
+    const uint64_t used =
+        section.type == NoBitsSection ? section.reservedSize : bytesElsewhere_ + writtenBytes(section);
+    return bytes < sizeLimit && used + bytes < sizeLimit;
+}
+
+uint32_t ObjectFile::findSection(std::string_view name, uint32_t type) const {
+    const auto found = sectionIndex_.find(sectionKey(name, type));
+    return found == sectionIndex_.end() ? 0 : found->second;
+}
+
+uint32_t ObjectFile::addSection(Section section) {
+    const uint32_t index = static_cast<uint32_t>(sections.size());
+    section.symbolIndex = static_cast<uint32_t>(elfSymbols.size());
+    elfSymbols.push_back({.value = 0, .info = SectionType, .sectionIndex = static_cast<uint16_t>(index)});
+    sectionIndex_.emplace(sectionKey(section.name, section.type), index);
+    sections.push_back(std::move(section));
+    return index;
+}
+
+void ObjectFile::enterSection(uint32_t index) {
+    bytesElsewhere_ += writtenBytes(sections[currentSection]);
+    bytesElsewhere_ -= writtenBytes(sections[index]);
+    currentSection = index;
+}
+
+void ObjectFile::makeNoBits() {
+    Section &section = current();
+    sectionIndex_.erase(sectionKey(section.name, section.type));
+    section.reservedSize = section.size();
+    section.type = NoBitsSection;
+    section.data = {};
+    sectionIndex_.emplace(sectionKey(section.name, section.type), currentSection);
+}
+
+int32_t ObjectFile::findSymbol(std::string_view name) const {
+    const auto found = symbolIndex_.find(withoutHiddenMark(name));
+    return found == symbolIndex_.end() ? -1 : static_cast<int32_t>(found->second);
+}
+
+int32_t ObjectFile::findLocalSymbol(std::string_view name) const {
+    const auto found = localSymbolIndex_.find(name);
+    return found == localSymbolIndex_.end() ? -1 : static_cast<int32_t>(found->second);
+}
+
+const Symbol *ObjectFile::functionBegin(uint32_t sectionIndex) const {
+    const auto found = functionBegins_.find(sectionIndex);
+    return found == functionBegins_.end() ? nullptr : &localSymbols[found->second];
+}
+
+bool ObjectFile::isAtFunctionBegin(uint32_t offset) const {
+    const Symbol *begin = bundleSinceLabel ? nullptr : functionBegin(currentSection);
+    return begin != nullptr && begin->offset == offset;
+}
+
+bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
+    const int32_t known = findSymbol(definition.name);
+    if (known < 0) {
+        if (isLocalLabelName(definition.name) || findLocalSymbol(withoutHiddenMark(definition.name)) >= 0)
+            return defineLocalSymbol(log, definition);
+        addElfSymbol(definition);
+        return true;
+    }
+
+    ElfSymbol &symbol = elfSymbols[known];
+    if (definition.value == ElfSymbol::Undefined) {
+        if (definition.size != 0)
+            symbol.size = definition.size;
+        symbol.info |= (definition.type & 0xF) | definition.binding.value_or(0) << 4;
+        return true;
+    }
+    if (symbol.value != ElfSymbol::Undefined) {
+        if (symbol.type() != FileType)
+            log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
+        return false;
+    }
+    uint8_t type = definition.type != 0 ? definition.type : symbol.type();
+    if (isAtFunctionBegin(definition.value)) {
+        type = FunctionType;
+        symbol.size = 0;
+    } else if (symbol.size == 0) {
+        symbol.size = definition.size;
+    }
+    symbol.value = definition.value;
+    symbol.sectionIndex = static_cast<uint16_t>(definition.sectionIndex);
+    symbol.info = static_cast<uint8_t>((symbol.info & 0xF0) | (type & 0xF));
+    return true;
+}
+
+// Always false: the symbol doesn't stand in elfSymbols.
+bool ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
+    const auto [known, isNew] = localSymbolIndex_.try_emplace(std::string(definition.name),
+                                                              static_cast<uint32_t>(localSymbols.size()));
+    if (isNew)
+        localSymbols.push_back({.name = known->first});
+    if (definition.value == Symbol::Undefined)
+        return false;
+
+    Symbol &symbol = localSymbols[known->second];
+    if (symbol.offset != Symbol::Undefined) {
+        log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
+        return false;
+    }
+    symbol.offset = definition.value;
+    symbol.sectionIndex = definition.sectionIndex;
+    if (definition.name.find(".Lfunc_begin") != std::string_view::npos)
+        functionBegins_[symbol.sectionIndex] = known->second;
+    return false;
+}
+
+void ObjectFile::addElfSymbol(const ObjectSymbolDefinition &definition) {
+    const bool isHidden = definition.name.starts_with(".I");
+    const std::string_view name = withoutHiddenMark(definition.name);
+    const uint8_t binding =
+        isHidden ? static_cast<uint8_t>(LocalBinding) : definition.binding.value_or(GlobalBinding);
+
+    ElfSymbol symbol{.value = definition.value, .size = definition.size};
+    symbol.info = static_cast<uint8_t>((definition.type & 0xF) | binding << 4);
+    symbol.sectionIndex = static_cast<uint16_t>(definition.sectionIndex);
+    if (!name.empty()) {
+        symbol.nameOffset = static_cast<uint32_t>(symbolNames.size());
+        symbolNames.append(name).push_back('\0');
+        symbolIndex_.emplace(name, static_cast<uint32_t>(elfSymbols.size()));
+    }
+    elfSymbols.push_back(symbol);
+}

@@ -1,0 +1,26 @@
+// Strips comments and superfluous white space from source text.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+class LineScanner {
+public:
+    // Writes the lines of the text to out, each closed by a line feed, and leaves out behind the last of
+    // them. That takes at most one byte more than the text has. The text may end inside a comment, but not
+    // inside a line unless it is the file's last one. Stops at a character that is allowed in comments and
+    // strings only.
+    void scan(std::string_view text, char *&out);
+
+    // Lines written, also those that are empty now.
+    uint32_t lineCount() const { return lineCount_; }
+    bool isInsideComment() const { return isInsideComment_; }
+    // The character that ended the last scan, in the line after those written.
+    std::optional<uint8_t> badCharacter() const { return badCharacter_; }
+
+private:
+    uint32_t lineCount_ = 0;
+    bool isInsideComment_ = false;
+    std::optional<uint8_t> badCharacter_;
+};

@@ -1,0 +1,197 @@
+#include "assembler/source/parser.h"
+
+#include "assembler/text/expressions.h"
+#include "assembler/text/tokens.h"
+
+Parser::Parser(Log::LogContext &log, SourceReader &reader, Kalmira2Assembler &assembler,
+               const AsmPlatform &platform, const SymbolDefinitions &symbols, ObjectFile &object,
+               SectionState &section, const AsmOptions &options)
+    : log_(log), reader_(reader), assembler_(assembler), platform_(platform), symbols_(symbols),
+      object_(object), section_(section), options_(options) {}
+
+void Parser::reset() {
+    section_.kind = NoSection;
+    log_.clearWarningScope();
+    listCounter_ = options_.listing;
+}
+
+void Parser::run() {
+    LineList &lines = reader_.lines;
+    while (!lines.empty())
+        parseLine(lines.takeFront());
+    commitLineRow();
+    assembler_.reportUnusedAliases();
+    if (isFrameOpen_) {
+        closeFrame();
+        log_.report(Log::WARN_MISSING_CFI_ENDPROC());
+    }
+}
+
+void Parser::parseLine(const SourceLine &line) {
+    std::string_view text = line.text();
+    if (usesForeignComment(text))
+        return reportNonCStyleComment(line);
+    commitLineRow();
+    if (isDirective(text))
+        dispatchDirective(line);
+    else if (!text.starts_with('#')) // a line marker of another preprocessor
+        parseCodeLine(line);
+}
+
+// A semicolon begins a comment in other assemblers. It is allowed in quoted tokens only.
+bool Parser::usesForeignComment(std::string_view text) const {
+    if (text.find(';') == std::string_view::npos)
+        return false;
+    Tokenizer tokens(text, {" "});
+    for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next())
+        if (!token.isQuoted() && token.token().find(';') != std::string_view::npos)
+            return true;
+    return false;
+}
+
+void Parser::reportNonCStyleComment(const SourceLine &line) {
+    // Compiled code is to be mended where it was written.
+    size_t file = pendingRow_.file;
+    if (file == 0 || file > object_.files.files.size()) {
+        log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS(line.location()));
+        return;
+    }
+    const DebugFileEntry &entry = object_.files.files[file - 1];
+    std::string name = entry.directory.empty() ? entry.name : entry.directory + "\\" + entry.name;
+    log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS({name, static_cast<uint32_t>(pendingRow_.line)}));
+}
+
+void Parser::parseCodeLine(const SourceLine &line) {
+    SourceLine code = line;
+    if (hasParentheses(line.text())) {
+        std::optional<std::string> text = substituteExpressions(log_, line.text(), line.location());
+        if (!text)
+            return;
+        code = line.withText(reader_.texts.addLine(*text));
+    }
+    assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
+    if (options_.debugInfo && section_.kind == CodeSection &&
+        !Kalmira2Assembler::isPipeSeparator(code.text()))
+        addAssemblyRow(line);
+}
+
+void Parser::dispatchDirective(const SourceLine &line) {
+    assembler_.assembleBundle();
+    std::string_view word = firstWord(line.text());
+    std::optional<Directive> directive = findParserDirective(word);
+    if (!directive) {
+        log_.report(Log::ERR_UNKNOWN_PREPROCESSOR_DIRECTIVE(line.location(), word));
+        return;
+    }
+    assembler_.setInterruption(Interruption::Directive);
+    carryOut(*directive, afterFirstWord(line.text()), line);
+}
+
+void Parser::carryOut(Directive directive, std::string_view operands, const SourceLine &line) {
+    switch (directive) {
+    case Directive::Abort:
+        return abort(line);
+    case Directive::Alias:
+        return directiveAlias(operands, line);
+    case Directive::Align:
+        return directiveAlign(operands, line);
+    case Directive::Ascii:
+        return directiveAscii(operands, false, line);
+    case Directive::AsciiZ:
+        return directiveAscii(operands, true, line);
+    case Directive::Block128:
+        return directiveBlock(Block::Bits128, line);
+    case Directive::Block64:
+        return directiveBlock(Block::Bits64, line);
+    case Directive::Break:
+        return directiveBreak(line);
+    case Directive::Byte:
+        return directiveIntegers(operands, 1, line);
+    case Directive::CfiDefCfaOffset:
+        return directiveCfiDefCfaOffset(operands, line);
+    case Directive::CfiEndproc:
+        return directiveCfiEndproc(line);
+    case Directive::CfiOffset:
+        return directiveCfiOffset(operands, line);
+    case Directive::CfiSections:
+        return; // frames go to .debug_frame, whatever is asked for
+    case Directive::CfiStartproc:
+        return directiveCfiStartproc(line);
+    case Directive::Code:
+        return directiveCode(operands, line);
+    case Directive::CodeSizeReset:
+        codeSizeMark_ = static_cast<int32_t>(object_.location());
+        return;
+    case Directive::Data:
+        return directiveData(operands, line);
+    case Directive::Debug:
+        return directiveDebug(operands, line);
+    case Directive::EndBlock:
+        return directiveEndBlock(line);
+    case Directive::Error:
+        return log_.report(Log::ERR_FILEERR_GENERAL_STRING(line.location(), operands));
+    case Directive::File:
+        return directiveFile(operands, line);
+    case Directive::Fill:
+        return directiveFill(operands, line);
+    case Directive::Float16:
+        return directiveFloat16(operands, line);
+    case Directive::Float32:
+        return directiveFloat32(operands, line);
+    case Directive::Global:
+        return declareSymbol(operands, NoType, GlobalBinding, line);
+    case Directive::Incbin:
+        return directiveIncbin(operands, line);
+    case Directive::Label:
+        return directiveLabel(operands, line);
+    case Directive::Lalign:
+        return directiveLalign(operands, line);
+    case Directive::Linkonce:
+        return directiveLinkonce(operands, line);
+    case Directive::List:
+        ++listCounter_;
+        return;
+    case Directive::Loc:
+        return directiveLoc(operands, line);
+    case Directive::Local:
+        return declareSymbol(operands, NoType, LocalBinding, line);
+    case Directive::LongLong:
+        return directiveIntegers(operands, 8, line);
+    case Directive::NoBits:
+        return directiveNoBits(operands, line);
+    case Directive::NoList:
+        return directiveNolist(line);
+    case Directive::NoWarn:
+        return directiveNowarn(operands, line);
+    case Directive::NoWarnEnd:
+        return directiveNowarnend(line);
+    case Directive::Print:
+        return directivePrint(operands, line);
+    case Directive::Salign:
+        return directiveSalign(operands, line);
+    case Directive::Section:
+        return directiveSection(operands, line);
+    case Directive::Short:
+        return directiveIntegers(operands, 2, line);
+    case Directive::Size:
+        return directiveSize(operands, line);
+    case Directive::Type:
+        return directiveType(operands, line);
+    case Directive::Version:
+        return directiveVersion(operands, line);
+    case Directive::Weak:
+        return directiveWeak(operands, line);
+    case Directive::Word:
+        return directiveIntegers(operands, 4, line);
+    }
+}
+
+std::optional<std::string_view> Parser::evaluateGroups(std::string_view text, const SourceLine &line) {
+    if (!hasParentheses(text))
+        return text;
+    std::optional<std::string> evaluated = evaluateParenthesizedGroups(log_, text, line.location());
+    if (!evaluated || *evaluated == "ERROR")
+        return std::nullopt;
+    evaluated_ = std::move(*evaluated);
+    return evaluated_;
+}

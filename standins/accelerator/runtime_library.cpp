@@ -1,0 +1,66 @@
+#include "standins/accelerator/runtime_library.h"
+
+#include "standins/accelerator/memory.h"
+
+#include <cmath>
+#include <cstring>
+#include <map>
+
+namespace accelerator {
+
+namespace {
+
+Address copy(Address to, Address from, uint32_t size) {
+    std::memcpy(pointerTo<void>(to), pointerTo<void>(from), size);
+    return to;
+}
+Address move(Address to, Address from, uint32_t size) {
+    std::memmove(pointerTo<void>(to), pointerTo<void>(from), size);
+    return to;
+}
+Address fill(Address to, int value, uint32_t size) {
+    std::memset(pointerTo<void>(to), value, size);
+    return to;
+}
+
+// The compiler joins a sine and a cosine of the same angle.
+template <typename Real>
+void sineAndCosine(Real angle, Address sine, Address cosine) {
+    *pointerTo<Real>(sine) = std::sin(angle);
+    *pointerTo<Real>(cosine) = std::cos(angle);
+}
+
+template <typename Function>
+void *asAddress(Function *function) {
+    return reinterpret_cast<void *>(function);
+}
+
+} // namespace
+
+void *findRuntimeFunction(std::string_view name) {
+    using OfFloat = float(float);
+    using OfFloats = float(float, float);
+    using OfDouble = double(double);
+    using OfDoubles = double(double, double);
+    static const std::map<std::string_view, void *> functions = {
+        {"memcpy", asAddress(copy)},
+        {"memmove", asAddress(move)},
+        {"memset", asAddress(fill)},
+        {"sinf", asAddress<OfFloat>(std::sin)},
+        {"cosf", asAddress<OfFloat>(std::cos)},
+        {"sincosf", asAddress(sineAndCosine<float>)},
+        {"exp2f", asAddress<OfFloat>(std::exp2)},
+        {"log2f", asAddress<OfFloat>(std::log2)},
+        {"fmodf", asAddress<OfFloats>(std::fmod)},
+        {"sin", asAddress<OfDouble>(std::sin)},
+        {"cos", asAddress<OfDouble>(std::cos)},
+        {"sincos", asAddress(sineAndCosine<double>)},
+        {"exp2", asAddress<OfDouble>(std::exp2)},
+        {"log2", asAddress<OfDouble>(std::log2)},
+        {"fmod", asAddress<OfDoubles>(std::fmod)},
+    };
+    auto found = functions.find(name);
+    return found == functions.end() ? nullptr : found->second;
+}
+
+} // namespace accelerator

@@ -1,0 +1,98 @@
+#include "standins/codegen/codegen.h"
+
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/IRBuilder.h>
+#include <llvm/IR/LegacyPassManager.h>
+#include <llvm/IR/Module.h>
+#include <llvm/IR/Verifier.h>
+#include <llvm/MC/TargetRegistry.h>
+#include <llvm/Passes/PassBuilder.h>
+#include <llvm/Support/TargetSelect.h>
+#include <llvm/Target/TargetMachine.h>
+
+#include <memory>
+#include <stdexcept>
+
+namespace codegen {
+
+namespace {
+
+constexpr const char *triple = "x86_64-unknown-linux-gnux32";
+// Brings rounding, fused multiplication and half conversion as instructions, so that few library calls are
+// left.
+constexpr const char *processor = "x86-64-v3";
+
+std::unique_ptr<llvm::TargetMachine> makeTargetMachine() {
+    static const llvm::Target *const target = [] {
+        LLVMInitializeX86TargetInfo();
+        LLVMInitializeX86Target();
+        LLVMInitializeX86TargetMC();
+        LLVMInitializeX86AsmPrinter();
+        std::string error;
+        return llvm::TargetRegistry::lookupTarget(triple, error);
+    }();
+    return std::unique_ptr<llvm::TargetMachine>(
+        target->createTargetMachine(triple, processor, "", llvm::TargetOptions(), llvm::Reloc::Static,
+                                    llvm::CodeModel::Medium, llvm::CodeGenOpt::Aggressive));
+}
+
+void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
+    llvm::LoopAnalysisManager loops;
+    llvm::FunctionAnalysisManager functions;
+    llvm::CGSCCAnalysisManager calls;
+    llvm::ModuleAnalysisManager modules;
+    llvm::PassBuilder builder(&machine);
+    builder.registerModuleAnalyses(modules);
+    builder.registerCGSCCAnalyses(calls);
+    builder.registerFunctionAnalyses(functions);
+    builder.registerLoopAnalyses(loops);
+    builder.crossRegisterProxies(loops, functions, calls, modules);
+    builder.buildPerModuleDefaultPipeline(llvm::OptimizationLevel::O3).run(module, modules);
+}
+
+// The code generator keeps half values in float registers and would round only where they are stored. The
+// cores round after each operation.
+void roundHalfOperations(llvm::Module &module) {
+    for (llvm::Function &function : module) {
+        std::vector<llvm::BinaryOperator *> found;
+        for (llvm::Instruction &instruction : llvm::instructions(function))
+            if (auto *operation = llvm::dyn_cast<llvm::BinaryOperator>(&instruction))
+                if (operation->getType()->getScalarType()->isHalfTy())
+                    found.push_back(operation);
+        for (llvm::BinaryOperator *operation : found) {
+            llvm::IRBuilder<> builder(operation);
+            llvm::Type *wide = operation->getType()->getWithNewType(builder.getFloatTy());
+            llvm::Value *result = builder.CreateBinOp(operation->getOpcode(),
+                                                      builder.CreateFPExt(operation->getOperand(0), wide),
+                                                      builder.CreateFPExt(operation->getOperand(1), wide));
+            operation->replaceAllUsesWith(builder.CreateFPTrunc(result, operation->getType()));
+            operation->eraseFromParent();
+        }
+    }
+}
+
+} // namespace
+
+std::string compileToObject(llvm::Module &module) {
+    std::string fault;
+    llvm::raw_string_ostream faultText(fault);
+    if (llvm::verifyModule(module, &faultText))
+        throw std::runtime_error("invalid module: " + faultText.str());
+
+    std::unique_ptr<llvm::TargetMachine> machine = makeTargetMachine();
+    module.setTargetTriple(triple);
+    for (llvm::GlobalValue &value : module.global_values())
+        value.setDSOLocal(true);
+    optimise(module, *machine);
+    roundHalfOperations(module);
+
+    llvm::SmallVector<char, 0> object;
+    llvm::raw_svector_ostream stream(object);
+    llvm::legacy::PassManager passes;
+    if (machine->addPassesToEmitFile(passes, stream, nullptr, llvm::CGFT_ObjectFile))
+        throw std::runtime_error("no object code for this target");
+    passes.run(module);
+    return std::string(object.data(), object.size());
+}
+
+} // namespace codegen

@@ -1,0 +1,134 @@
+// Stands in for the VEXLA linker: runs the linker of this machine with the same arguments and scripts.
+#include "platform/process.h"
+#include "platform/program.h"
+#include "standins/tools/native/names.h"
+#include "standins/tools/native/results.h"
+#include "zqvfcl/ToolArguments.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <stdexcept>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+native::Results results;
+
+class TemporaryFolder {
+public:
+    TemporaryFolder() {
+        std::string name = (platform::temporaryFolder() / "link-XXXXXX").string();
+        if (!mkdtemp(name.data()))
+            throw std::runtime_error("no temporary folder");
+        path_ = name;
+    }
+    ~TemporaryFolder() {
+        std::error_code ignored;
+        fs::remove_all(path_, ignored);
+    }
+
+    std::string write(const std::string &name, std::string_view bytes) const {
+        std::ofstream(path_ / name, std::ios::binary) << bytes;
+        return (path_ / name).string();
+    }
+    std::string read(const std::string &name) const {
+        std::ostringstream bytes;
+        bytes << std::ifstream(path_ / name, std::ios::binary).rdbuf();
+        return bytes.str();
+    }
+    std::string file(const std::string &name) const { return (path_ / name).string(); }
+
+private:
+    fs::path path_;
+};
+
+template <typename T>
+T read(const std::string &bytes, size_t offset) {
+    T value;
+    if (offset + sizeof value > bytes.size())
+        throw std::runtime_error("the object ends too early");
+    std::memcpy(&value, &bytes[offset], sizeof value);
+    return value;
+}
+
+// The assembler writes objects of the cores' machine, with one kind of reference: a word of 32 bits.
+std::string makeNative(std::string object) {
+    constexpr uint16_t coreMachine = 2;
+    constexpr char nativeMachine = 62;
+    constexpr uint8_t coreWord = 208;
+    constexpr char nativeWord = 10;
+    constexpr uint32_t relocations = 4;
+    if (!object.starts_with("\x7F"
+                            "ELF") ||
+        read<uint16_t>(object, 18) != coreMachine)
+        return object;
+    object[18] = nativeMachine;
+    const uint32_t headers = read<uint32_t>(object, 32);
+    for (uint32_t i = 0; i < read<uint16_t>(object, 48); ++i) {
+        const uint32_t header = headers + 40 * i;
+        if (read<uint32_t>(object, header + 4) != relocations)
+            continue;
+        const uint32_t start = read<uint32_t>(object, header + 16);
+        const uint32_t end = start + read<uint32_t>(object, header + 20);
+        for (uint32_t entry = start; entry < end; entry += 12)
+            if (read<uint8_t>(object, entry + 4) == coreWord)
+                object[entry + 4] = nativeWord;
+    }
+    return object;
+}
+
+// The script without the cores' own format.
+std::string makeNativeScript(std::string_view script) {
+    std::istringstream lines{std::string(script)};
+    std::string result;
+    for (std::string line; std::getline(lines, line);)
+        if (!line.starts_with("OUTPUT_"))
+            result += line + "\n";
+    return result;
+}
+
+std::string link(int argc, const char **argv, const LinkInput &input) {
+    const TemporaryFolder folder;
+    std::vector<std::string> arguments;
+    for (int i = 1; i < argc; ++i) {
+        const bool isEntry = std::strcmp(argv[i - 1], "-e") == 0;
+        arguments.push_back(isEntry ? native::safeName(argv[i]) : argv[i]);
+    }
+    for (const char *argument : {"--threads=1", "-m", "elf32_x86_64", "-T"})
+        arguments.push_back(argument);
+    arguments.push_back(folder.write("script", makeNativeScript({input.script, input.scriptSize})));
+
+    const auto add = [&](const char *name, const MemoryChunk *chunks, uint64_t count) {
+        for (uint64_t i = 0; i < count; ++i)
+            arguments.push_back(folder.write(name + std::to_string(i),
+                                             makeNative(std::string(chunks[i].data, chunks[i].size))));
+    };
+    add("input", input.inputs, input.numInputs);
+    arguments.push_back("--start-group");
+    add("group", input.group, input.numGroup);
+    arguments.push_back("--end-group");
+    arguments.push_back("-o");
+    arguments.push_back(folder.file("output"));
+    if (platform::runProgram(LINKER, arguments) != 0)
+        throw std::runtime_error("the linker failed");
+    return folder.read("output");
+}
+
+} // namespace
+
+TOOL_EXPORT int process(int argc, const char **argv, const LinkInput *input, LinkOutput *output) {
+    try {
+        const std::string &result = results.keep(link(argc, argv, *input));
+        *output = {result.data(), result.size()};
+        return 0;
+    } catch (const std::exception &) {
+        return 1;
+    }
+}
+
+TOOL_EXPORT void freeResults() {
+    results.release();
+}

@@ -1,0 +1,64 @@
+/* What the code generator calls for sine, cosine, exp2, log2 and remainder: the processor's own functions of 80 bits,
+ * rounded once. Sine and cosine are good for arguments up to 2^63. */
+typedef long double real;
+
+static real sine(real x) {
+    __asm__("fsin" : "+t"(x));
+    return x;
+}
+
+static real cosine(real x) {
+    __asm__("fcos" : "+t"(x));
+    return x;
+}
+
+static real power(real x) {
+    real whole = x, part;
+    /* Beyond every result, and infinity minus infinity isn't a number. */
+    if (x > 20000)
+        x = whole = 20000;
+    if (x < -20000)
+        x = whole = -20000;
+    __asm__("frndint" : "+t"(whole));
+    part = x - whole;
+    __asm__("f2xm1" : "+t"(part));
+    part += 1;
+    __asm__("fscale" : "+t"(part) : "u"(whole));
+    return part;
+}
+
+static real logarithm(real x) {
+    real one = 1;
+    __asm__("fyl2x" : "+t"(x) : "u"(one) : "st(1)");
+    return x;
+}
+
+static real remainder_(real x, real y) {
+    unsigned short status;
+    do
+        __asm__("fprem\n\tfnstsw %1" : "+t"(x), "=a"(status) : "u"(y));
+    while (status & 0x400);
+    return x;
+}
+
+float sinf(float x) { return sine(x); }
+float cosf(float x) { return cosine(x); }
+float exp2f(float x) { return power(x); }
+float log2f(float x) { return logarithm(x); }
+float fmodf(float x, float y) { return remainder_(x, y); }
+
+double sin(double x) { return sine(x); }
+double cos(double x) { return cosine(x); }
+double exp2(double x) { return power(x); }
+double log2(double x) { return logarithm(x); }
+double fmod(double x, double y) { return remainder_(x, y); }
+
+/* Both of one argument, where a shader asks for both. */
+void sincosf(float x, float *s, float *c) {
+    *s = sine(x);
+    *c = cosine(x);
+}
+void sincos(double x, double *s, double *c) {
+    *s = sine(x);
+    *c = cosine(x);
+}

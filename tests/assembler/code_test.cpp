@@ -1,0 +1,276 @@
+#include "assembler/code/kalmira2_assembler.h"
+#include "assembler/text/line_list.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+namespace {
+
+// One source through the instruction assembler. Directives only stand between the lines, as for the
+// look-ahead.
+class Assembly {
+public:
+    explicit Assembly(std::string_view chip, AsmOptions options = {}) : options_(std::move(options)) {
+        options_.chipVersion = parseChipVersion(chip);
+        options_.noAnalyzer = true;
+        platform_.emplace(makePlatform(*options_.chipVersion, options_.forceDelaySlots));
+        log_.showAllWarnings = true;
+        Section text;
+        text.type = CodeSection;
+        object_.enterSection(object_.addSection(text));
+        section_.kind = CodeSection;
+    }
+
+    Assembly &operator<<(std::string_view source) {
+        Kalmira2Assembler assembler(log_, *platform_, object_, section_, nullptr, options_);
+        std::istringstream lines{std::string(source)};
+        LineList list;
+        uint32_t number = 0;
+        for (std::string line; std::getline(lines, line);)
+            list.append(SourceLine(texts_.addLine(line), ++number, pool_.intern("a.s")));
+        while (!list.empty()) {
+            SourceLine line = list.takeFront();
+            const std::string_view text = line.text();
+            if (text.starts_with('@')) // @alias = target
+                assembler.addAlias(text.substr(text.find('=') + 2), text.substr(1, text.find(' ') - 1), line);
+            else if (text.starts_with('.') && !text.starts_with(".L"))
+                assembler.assembleBundle();
+            else
+                assembler.assembleCodeLine(line, list, false);
+        }
+        assembler.reportUnusedAliases();
+        assembler.finish();
+        return *this;
+    }
+
+    // The section's bytes; behind them what was reported, if anything.
+    std::string result() const {
+        std::string text;
+        for (uint8_t byte : object_.sections[1].data) {
+            char digits[4];
+            std::snprintf(digits, sizeof(digits), "%02X ", byte);
+            text += digits;
+        }
+        return text + messages_.str();
+    }
+    ObjectFile &object() { return object_; }
+
+private:
+    AsmOptions options_;
+    std::optional<AsmPlatform> platform_;
+    std::ostringstream messages_;
+    Log::LogContext log_{messages_};
+    ObjectFile object_;
+    SectionState section_;
+    StringPool pool_;
+    TextStore texts_;
+};
+
+std::string assemble(std::string_view chip, std::string_view source, AsmOptions options = {}) {
+    return (Assembly(chip, std::move(options)) << source).result();
+}
+
+std::string error(std::string_view text, int line = 1) {
+    return "orvaAsm: ERROR: " + std::string(text) + " in file <a.s> at line " + std::to_string(line) + "\n";
+}
+
+std::string warning(int number, std::string_view text, int line = 1) {
+    return "orvaAsm: WARNING " + std::to_string(number) + ": " + std::string(text) +
+           " in file <a.s> at line " + std::to_string(line) + "\n";
+}
+
+struct Case {
+    std::string_view chip;
+    std::string_view source;
+    std::string result;
+};
+
+void check(std::initializer_list<Case> cases, const AsmOptions &options = {}) {
+    for (const Case &test : cases)
+        EXPECT_EQ(assemble(test.chip, test.source, options), test.result) << test.chip << ": " << test.source;
+}
+
+TEST(Code, OperandsArePackedByTheFirstFormThatTakesThem) {
+    check({
+        {"6540xx", "bru.rpi i4, 9", "47 26 09 "},
+        {"6540xx", "BRU.RPI I4", "47 26 00 "},
+        {"6540xx", "BRU.SWP I3", "47 1A 00 "},
+        {"6540xx", "BRU.SWP I3, I4", "87 90 01 00 "},
+        {"6540xx", "BRU.BRA -1", "C7 FF FF 00 "},
+        {"6540xx", "BRU.BRA 0xFFFF", "C7 FF FF 00 "},
+        {"6540xx", "LSU0.LDIL I3, 0x12345678", "82 1A 78 56 "},
+        {"6540xx", "LSU0.LDIH I3, 0x123456", "82 1B 12 00 "},
+        {"6540xx", "LSU0.LDIH I3, 0x1234", "82 1B 34 12 "},
+        {"6540xx", "LSU0.LDA.32 I1, window_b, 4", "C2 10 1A 02 00 "},
+        {"8120xx", "VAU.ACCP.U32 V0, v_acc1", "13 19 00 "},
+        // A number too large for the first form is for a later one.
+        {"6540xx", "LSU0.CFLUSH I14, -30", "42 E7 48 04 "},
+        {"kt7310", "SAU.ADD.U8F I1, I2, 0.5", "3C 40 04 B0 "},
+        // The form's own low byte isn't what a bundle of one instruction begins with.
+        {"kt7310", "LSU1.LDD64.H V1, I2", "49 12 04 00 "},
+    });
+}
+
+TEST(Code, WrongOperandsAreToldByTheFormThatMattersMost) {
+    check({
+        {"6540xx", "Foo I1", error("Invalid operation \"Foo\"")},
+        {"6540xx", "BRU.JMP v1", error("Invalid register name: V1(expected format: I<regNo>)")},
+        {"6540xx", "BRU.BRA T3", error("Invalid register name: T3(expected format: 0X)")},
+        {"6540xx", "BRU.BRA 40000", error("Invalid operand(exceeds(-32768)- 32767): 40000")},
+        {"6540xx", "BRU.RPI I4, 32", error("Invalid operand(exceeds 31): 32")},
+        {"6540xx", "BRU.INC 5", error("This operation accepts no parameter")},
+        {"6540xx", "LSU0.LDA.32 I1, WINDOW_B", error("Invalid operation \"LSU0.LDA.32\"")},
+        {"6540xx", "LSU0.LDA.32 I1, WINDOW_E, 4", error("Invalid memory segment parameter: WINDOW_E")},
+        {"6540xx", "CMU.CP.32 I5, V3.12", error("Invalid subregister value '12' in V3.12 (max value: 3)")},
+        {"6540xx", "LSU0.SWZV8 [7654321]",
+         warning(43, "LSU0.SWZV8 has no effect in pipe. There is no VAU operation with VRF input") +
+             error("Invalid ISWZ8 parameter(correct format: [XXXXXXXX], X = [0|1|2|3]): [7654321]")},
+        {"8120xx", "VAU.ACCP.U32 V0, V_ACC2", error("Invalid input parameter V_ACC2")},
+        {"kt7310", "BRU.SWP I3, I4", error("Incorrect number of parameters(expected 1)")},
+        // The word has room for the element, the unit's slot in the bundle hasn't.
+        {"8120xx", "SAU.SIGM I5, I3.1", "1C 7A 94 "},
+        {"8120xx", "SAU.SIGM I5, I3.2", error("Invalid subregister value '2' in I3.2 (max value: 1)")},
+    });
+}
+
+TEST(Code, LinesAreCutIntoPipes) {
+    const std::string doublePipe = error("Double pipe found");
+    check({
+        {"6540xx", "BRU.JMP I1\n|| LSU0.LDIL I3, 1", assemble("6540xx", "BRU.JMP I1 || LSU0.LDIL I3, 1")},
+        {"6540xx", "BRU.JMP I1 ||", error("Line ended with <||> sequence")},
+        {"6540xx", "x:\n|| BRU.JMP I1", error("Invalid continued pipe after label", 2)},
+        // What stands further left than the instruction in front of the empty pipe still counts.
+        {"6540xx", "BRU.JMP I1 || LSU0.LDIL I3, 1 || || BRU.JMP I2", "47 09 00 " + doublePipe},
+        {"6540xx", "BRU.JMP I1 || NOP", "07 " + error("Invalid NOP in pipe")},
+        // The last instruction of a line comes first.
+        {"6540xx", "BRU.JMP I1 || BRU.JMP I2",
+         "47 11 00 " + error("BRU unit is used more than once in the same pipe")},
+    });
+    std::string pipes = "NOP";
+    for (int i = 0; i < 100'000; ++i)
+        pipes += " || NOP";
+    EXPECT_EQ(assemble("6540xx", pipes), "07 " + error("Invalid NOP in pipe"));
+}
+
+TEST(Code, SymbolsBecomeRelocationsWhereTheirFieldLies) {
+    Assembly code("6540xx");
+    code << "LSU0.LDA.32 I1, WINDOW_B, a || LSU1.LDA.32 I2, WINDOW_B, b\nBRU.BRA .Lx\n.Lx:\nLSU0.LDIL I3, a";
+    EXPECT_EQ(code.result(), "F9 10 1A 00 00 20 1A 00 00 C7 01 00 00 82 1A 00 00 ");
+    std::string fields;
+    for (const Relocation &relocation : code.object().relocations) {
+        bool isLocal = relocation.kind >= RelocationKind::LocalLoadLow;
+        const ElfSymbol &symbol = code.object().elfSymbols[isLocal ? 0 : relocation.symbolIndex];
+        fields += std::to_string(static_cast<int>(relocation.kind)) + " " +
+                  std::to_string(relocation.offset) + "." + std::to_string(relocation.bitPosition) + ":" +
+                  std::to_string(relocation.width) + " " +
+                  std::string(isLocal ? code.object().localSymbols[relocation.symbolIndex].name
+                                      : code.object().nameOf(symbol)) +
+                  "\n";
+    }
+    EXPECT_EQ(fields, "4 0.55:17 b\n4 0.23:17 a\n13 9.8:16 .Lx\n1 13.16:16 a\n");
+}
+
+TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
+    const std::string jump = "47 19 00 ";
+    AsmOptions quiet;
+    check({
+        {"6540xx", "BRU.JMP I3\nNOP 4\nNOP\nNOP", "47 19 03 30 07 07 "},
+        {"6540xx", "BRU.SWP I3, I4\nNOP 4\nNOP\nNOP", "87 90 31 00 30 07 07 "},
+        {"6540xx", "BRU.BRA 5\nNOP 6", "C7 05 00 01 50 "},
+        // The window of a label: what is written behind the first bundle.
+        {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5", "87 8B 20 00 40 40 "},
+        {"6540xx", "BRU.RPL I1, I2", "87 8B 00 00 "},
+        {"6540xx", "BRU.RPL I1, I2, x", "87 8B 00 00 orvaAsm: ERROR: Local symbol x not defined\n"},
+    });
+    AsmOptions options;
+    options.forceDelaySlots = 0;
+    check({{"6540xx", "x:\nBRU.JMP I3\nNOP\nNOP\nBRU.JMP I3", jump + "07 07 " + jump}}, options);
+
+    std::string wide = "IAU.ADD I1, I2, I3";
+    for (const char *other :
+         {"LSU0.LDA.32 I1, WINDOW_B, 4", "LSU1.LDA.32 I2, WINDOW_B, 4", "CMU.CP.32 I5, V3.1",
+          "VAU.ADD.F32 V1, V2, V3", "SAU.ADD.F32 I7, I8, I9", "PEU.PC1I EQ"})
+        wide += std::string(" || ") + other;
+    std::string source = "BRU.JMP I3";
+    options.forceDelaySlots = 11;
+    for (int i = 0; i < 11; ++i)
+        source += "\n" + wide;
+    const std::string result = assemble("6540xx", source, options);
+    EXPECT_TRUE(result.starts_with(jump)) << result;
+    EXPECT_TRUE(result.ends_with(error("The branch's size field can't hold 264 bytes of code"))) << result;
+}
+
+TEST(Code, NopsAreCompressedAsFarAsTheRunAllowsIt) {
+    const std::string invalid = error("Invalid NOP syntax");
+    check({
+        {"6540xx", "NOP", "07 "},
+        {"6540xx", "NOP 1", "00 "},
+        {"6540xx", "NOP 20", "F0 30 "},
+        {"6540xx", "NOP -1", ""},
+        {"6540xx", "NOP SYNC", ""},
+        {"6540xx", "NOP 1.0", invalid},
+        {"6540xx", "NOP 0x80000000", invalid},
+        {"6540xx", "NOP 1, 2", invalid},
+    });
+    AsmOptions options;
+    options.noFinalSlotCompression = true;
+    check({{"6540xx", "BRU.BRA 5\nBRU.INC\nNOP 10", "C7 05 00 03 07 30 07 40 "}}, options);
+    options = {};
+    options.noCompressedNOPs = true;
+    check({{"6540xx", "NOP 3\nBRU.BRA 5\nNOP 3", "20 C7 05 00 00 07 07 07 "}}, options);
+}
+
+TEST(Code, BundlesEndWhereALabelCanBeFetchedAtOnce) {
+    const std::string zeros = "00 00 00 00 00 00 00 00 00 00 ";
+    AsmOptions options;
+    options.optimizeLabels = true;
+    check({{"6540xx", "BRU.JMP I3\n.global x\nx:", "BF 00 10 19 00 00 00 00 00 00 00 00 00 00 00 00 "}},
+          options);
+    check({
+        {"6540xx", "BRU.JMP I3\nx:", "47 19 00 "},
+        {"6540xx", "BRU.JMP I3\n.data\n.lalign", "47 19 00 "},
+        {"6540xx", "BRU.JMP I3\n.lalign", "BF 00 10 19 00 00 00 00 00 00 00 00 00 00 00 00 "},
+        // The last NOP takes the padding.
+        {"6540xx", "NOP 20\n.lalign", "F0 20 BF 00 00 " + zeros + "00 "},
+        // More than 15 bytes of padding can't be told in the header.
+        {"6540xx", "BRU.JMP I3\n.ealign 32", "47 19 00 "},
+        {"6540xx", "BRU.JMP I3\n.ealign 0", "BF 00 10 19 00 00 00 00 00 00 00 00 00 00 00 00 "},
+    });
+    options = {};
+    options.noSlotAllPromo = true;
+    check({{"6540xx", "BRU.JMP I3\n.lalign", "47 19 00 "},
+           {"6540xx", "BRU.JMP I3\n.ealign 5", "0F 00 10 19 00 "}},
+          options);
+}
+
+TEST(Code, AliasesWaitForTheirTarget) {
+    Assembly code("6540xx");
+    code << "@first = x\n@second = x\n@far = .Lx\nBRU.BRA x\n@third = x\nx:\n.Lx:\n@late = .Lx\n@none = y";
+    EXPECT_EQ(code.result(), "C7 01 00 00 " + warning(41, "Unused \"@second = x\"", 2) +
+                                 warning(41, "Unused \"@third = x\"", 5) +
+                                 warning(41, "Unused \"@none = y\"", 9));
+    for (const char *name : {"x", "first", "far", "late"}) {
+        const int32_t index = code.object().findSymbol(name);
+        ASSERT_GE(index, 0) << name;
+        const ElfSymbol &symbol = code.object().elfSymbols[static_cast<size_t>(index)];
+        EXPECT_EQ(symbol.value, 4u) << name;
+        EXPECT_EQ(symbol.sectionIndex, 1) << name;
+        EXPECT_EQ(symbol.info, 0x10) << name;
+    }
+}
+
+TEST(Code, LabelsBecomeSymbols) {
+    Assembly code("6540xx");
+    code << "NOP\nf:\n.Lfunc_begin0:\nNOP 4\nLSU0.LDIL I3, later\nlater:\n.Lfunc_end0:\nlater:\nBRU.JMP:";
+    EXPECT_EQ(code.result(), "07 30 82 1A 00 00 " + error("Label name already defined as label", 8) +
+                                 error("Label name can't be a keyword", 9));
+    const ObjectFile &object = code.object();
+    const ElfSymbol &function = object.elfSymbols[static_cast<size_t>(object.findSymbol("f"))];
+    EXPECT_EQ(function.value, 1u);
+    EXPECT_EQ(function.size, 5u);
+    EXPECT_EQ(function.info, 0x12);
+    EXPECT_EQ(object.elfSymbols[static_cast<size_t>(object.findSymbol("later"))].value, 6u);
+}
+
+} // namespace

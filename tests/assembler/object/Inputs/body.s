@@ -1,0 +1,2 @@
+IAU.ADD I5, I5, 1
+IAU.ADD I6, I6, 1

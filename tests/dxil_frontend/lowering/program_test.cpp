@@ -1,0 +1,343 @@
+#include "dxil_common/DumpDirectories.h"
+#include "dxil_frontend/DXILSpreelLoweringPass.h"
+#include "shader.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include <llvm/IR/Verifier.h>
+#include <llvm/Support/raw_ostream.h>
+
+using namespace accelerator;
+
+namespace {
+
+constexpr RootResourceType uav = D3D12_RESOURCE_UAV;
+
+// The whole pass, as the compiler runs it.
+struct Compiled {
+    Compiled(const ShaderText &shader, const std::vector<RootParameter> &parameters)
+        : module(parse(shader.text(), context)) {
+        const RootSignature signature(parameters);
+        const uint32_t productFamily = 3;
+        const uint64_t dumpNumber = 0;
+        DXILLoweringPass *pass =
+            createDXILLoweringPass(&productFamily, &signature.out.layout, &entryName, &dumpNumber, false);
+        llvm::legacy::PassManager passes;
+        passes.add(pass);
+        passes.run(*module);
+        failure = pass->failure();
+        EXPECT_FALSE(llvm::verifyModule(*module, &llvm::errs()));
+    }
+
+    std::string entryName, failure;
+    llvm::LLVMContext context;
+    std::unique_ptr<llvm::Module> module;
+};
+
+// Thread (x, y) of 12 by 4 adds 1 to its own word, and all count in one word.
+const ShaderText countingShader{.body = R"(
+define void @main() {
+  %slots = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %count = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 1, i32 1, i1 false)
+  %x = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %y = call i32 @dx.op.threadId.i32(i32 93, i32 1)
+  %row = mul i32 %y, 12
+  %index = add i32 %row, %x
+  %place = mul i32 %index, 4
+  %read = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %slots, i32 %place, i32 undef, i8 1, i32 4)
+  %old = extractvalue %Words %read, 0
+  %flat = call i32 @dx.op.flattenedThreadIdInGroup.i32(i32 96)
+  %sum = add i32 %old, %flat
+  %new = add i32 %sum, 100
+  call void @dx.op.rawBufferStore.i32(i32 140, %Handle %slots, i32 %place, i32 undef, i32 %new, i32 undef, i32 undef, i32 undef, i8 1, i32 4)
+  %before = call i32 @dx.op.atomicBinOp.i32(i32 78, %Handle %count, i32 0, i32 0, i32 undef, i32 undef, i32 1)
+  ret void
+}
+)",
+                                .buffers = {rawBuffer(0), rawBuffer(1)},
+                                .groupSize = "i32 4, i32 2, i32 1"};
+const std::vector<RootParameter> twoViews = {RootParameter::view(uav, 0), RootParameter::view(uav, 1)};
+
+TEST(Program, EveryThreadRunsOnceOnAnyNumberOfCores) {
+    const LoweredShader thread(countingShader, twoViews);
+    const Compiled kernel(countingShader, twoViews);
+    ASSERT_EQ(kernel.failure, "");
+    EXPECT_EQ(kernel.entryName, "main");
+    Accelerator device;
+    const Image threadImage = thread.load(device), kernelImage = loadModule(device.memory(), *kernel.module);
+
+    std::vector<uint32_t> expected;
+    for (uint32_t y = 0; y < 4; ++y)
+        for (uint32_t x = 0; x < 12; ++x)
+            expected.push_back(100 + y % 2 * 4 + x % 4);
+    for (const uint32_t cores : {1u, 2u, 4u})
+        for (const bool isKernel : {false, true}) {
+            std::span<uint32_t> slots = device.memory().guardedArray<uint32_t>(48);
+            std::span<uint32_t> count = device.memory().guardedArray<uint32_t>(1);
+            const Dispatch dispatch{
+                {3, 2, 1}, cores, RootTable().view(describe(slots)).view(describe(count))};
+            if (isKernel)
+                device.run(kernelImage, dispatch);
+            else
+                device.runThreads(threadImage, dispatch, {4, 2, 1});
+            EXPECT_EQ(std::vector(slots.begin(), slots.end()), expected) << cores << isKernel;
+            EXPECT_EQ(count[0], 48u) << cores << isKernel;
+        }
+}
+
+// Each group adds up its threads' numbers in shared memory.
+TEST(Program, BarriersAndSharedMemory) {
+    const ShaderText shader{.body = R"(
+@"\01?sums$ = s@@3" = external addrspace(3) global [8 x i32], align 4
+define void @main() {
+  %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %id = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %i = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 0)
+  %group = call i32 @dx.op.groupId.i32(i32 94, i32 0)
+  %own = getelementptr [8 x i32], [8 x i32] addrspace(3)* @"\01?sums$ = s@@3", i32 0, i32 %i
+  store i32 %id, i32 addrspace(3)* %own
+  br label %step
+step:
+  %width = phi i32 [ 4, %0 ], [ %half, %next ]
+  call void @dx.op.barrier(i32 80, i32 9)
+  %takesPart = icmp ult i32 %i, %width
+  br i1 %takesPart, label %add, label %next
+add:
+  %other = add i32 %i, %width
+  %address = getelementptr [8 x i32], [8 x i32] addrspace(3)* @"\01?sums$ = s@@3", i32 0, i32 %other
+  %a = load i32, i32 addrspace(3)* %own
+  %b = load i32, i32 addrspace(3)* %address
+  %sum = add i32 %a, %b
+  store i32 %sum, i32 addrspace(3)* %own
+  br label %next
+next:
+  %half = lshr i32 %width, 1
+  %more = icmp ne i32 %half, 0
+  br i1 %more, label %step, label %done
+done:
+  %first = icmp eq i32 %i, 0
+  br i1 %first, label %write, label %end
+write:
+  %total = load i32, i32 addrspace(3)* %own
+  %place = mul i32 %group, 4
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 %place, i32 undef, i32 %total, i32 undef, i32 undef, i32 undef, i8 1)
+  br label %end
+end:
+  ret void
+}
+)",
+                            .buffers = {rawBuffer(0)},
+                            .groupSize = "i32 8, i32 1, i32 1"};
+    PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
+    bool noOption = false;
+    for (bool *option :
+         {&noOption, &options.useSplitBarriers, &options.inlineContFns, &options.addDebugInfo}) {
+        const Setting changed(*option, !*option);
+        const Compiled kernel(shader, {RootParameter::view(uav, 0)});
+        ASSERT_EQ(kernel.failure, "");
+        const llvm::GlobalVariable *shared = kernel.module->getGlobalVariable("sumss3", true);
+        ASSERT_TRUE(shared);
+        EXPECT_TRUE(shared->hasInternalLinkage());
+
+        Accelerator device;
+        const Image image = loadModule(device.memory(), *kernel.module);
+        for (const uint32_t cores : {1u, 2u}) {
+            std::span<uint32_t> sums = device.memory().guardedArray<uint32_t>(3);
+            device.run(image, {{3, 1, 1}, cores, RootTable().view(describe(sums))});
+            EXPECT_EQ(std::vector(sums.begin(), sums.end()), (std::vector<uint32_t>{28, 92, 156})) << cores;
+        }
+    }
+}
+
+struct Wrong {
+    const char *code;
+    const char *reason;
+};
+
+const std::vector<Wrong> wrongOperations = {
+    {"%a = call float @dx.op.other(i32 83, float 1.0) %b = fadd float %a, %a", "banned opcodes"},
+    {"%a = call float @dx.op.other(i32 300, float 1.0) %b = fadd float %a, %a", "opcode not implemented"},
+    {"call void @dx.op.textureStore(i32 67, %Handle %raw, i32 0)", "opcode not implemented"},
+    {"%a = call float @dx.op.other(i32 %id, float 1.0) %b = fadd float %a, %a", "opcode not implemented"},
+    {"%a = call float @dx.op.short(i32 6)", "operand 1 is missing"},
+    {"%a = call i32 @dx.op.threadId.i32(i32 93, i32 3)", "operand 1 is out of range"},
+    {"%a = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 %id)", "operand 1 isn't a constant"},
+    {"%a = call float @dx.op.other(i32 30, float 1.0)", "operands of a wrong type"},
+    {"%a = call i32 @dx.op.threadId.i32(i32 6, i32 1)", "operands of a wrong type"},
+    {"%a = call float @dx.op.other(i32 8, float 1.0)", "the result has a wrong type"},
+    {"%a = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %typed, i32 0, i32 undef)", "RawBuffer"},
+    {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 7, i32 0, i1 false)", "no such resource"},
+    {"%a = call %Handle @dx.op.createHandle(i32 57, i8 3, i32 0, i32 0, i1 false)",
+     "unsupported resource class!"},
+    {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 3, i32 9, i1 false)",
+     "Root table for this resource not found"},
+    {"%a = select i1 true, %Handle %raw, %Handle %raw %b = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle "
+     "%a, "
+     "i32 0, i32 undef)",
+     "Resource not found!"},
+    {"%a = select i1 true, %Handle %raw, %Handle %raw", "a buffer's handle is used by something other"},
+    {"%a = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %raw, i32 0, i32 undef, i8 5, i32 4)",
+     "instMask"},
+    {"%a = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %raw, i32 0, i32 undef, i8 1, i32 3)",
+     "the alignment isn't a power of two"},
+    {"%a = call i32 @dx.op.bufferUpdateCounter(i32 70, %Handle %structured, i8 1)", "no counter"},
+    {"%a = call i32 @dx.op.bufferUpdateCounter(i32 70, %Handle %raw, i8 1)",
+     "Unexpected/unsupported resource shape"},
+    {"%a = call i32 @dx.op.atomicBinOp.i32(i32 78, %Handle %raw, i32 1, i32 0, i32 undef, i32 undef, i32 1)",
+     "Unsupported operation"},
+    {"%a = call i32 @dx.op.atomicBinOp.i32(i32 78, %Handle %raw, i32 0, i32 0, i32 0, i32 undef, i32 1)",
+     "Expecting only c0 to be defined"},
+};
+
+std::string typedBuffer(uint32_t shaderRegister) {
+    std::string tuple = rawBuffer(shaderRegister);
+    return tuple.replace(tuple.find("i32 11"), 6, "i32 10");
+}
+
+Compiled compileOperation(const std::string &code) {
+    std::string lines = code;
+    for (size_t at; (at = lines.find(" %b")) != std::string::npos;)
+        lines[at] = '\n';
+    return Compiled({.body = R"(
+declare float @dx.op.other(i32, float)
+declare float @dx.op.short(i32)
+declare float @dx.op.unused(i32, float) readnone
+declare void @dx.op.textureStore(i32, %Handle, i32)
+define void @main() {
+  %id = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %raw = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %structured = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 1, i32 1, i1 false)
+  %typed = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 2, i32 2, i1 false)
+)" + lines + "\n ret void\n}\n",
+                     .buffers = {rawBuffer(0), structuredBuffer(1, 16), typedBuffer(2), rawBuffer(9)}},
+                    {RootParameter::view(uav, 0), RootParameter::view(uav, 1), RootParameter::view(uav, 2)});
+}
+
+TEST(Program, WhatCannotBeLoweredFailsTheCompile) {
+    for (const Wrong &wrong : wrongOperations) {
+        const Compiled kernel = compileOperation(wrong.code);
+        EXPECT_NE(kernel.failure.find(wrong.reason), std::string::npos) << wrong.code << "\n"
+                                                                        << kernel.failure;
+        EXPECT_TRUE(llvm::all_of(*kernel.module, [](auto &function) { return function.isDeclaration(); }));
+    }
+    EXPECT_EQ(compileOperation("%a = call float @dx.op.unused(i32 83, float 1.0)").failure, "")
+        << "nothing is lost without it";
+}
+
+TEST(Program, WrongDescriptionsFailTheCompile) {
+    const std::string plain = "define void @main() {\n ret void\n}\n";
+    const std::string good = ShaderText{.body = plain}.text();
+    auto failureOf = [](const std::string &text) {
+        llvm::LLVMContext context;
+        const auto module = parse(text, context);
+        const uint32_t productFamily = 3;
+        const uint64_t dumpNumber = 0;
+        std::string entryName;
+        DXILLoweringPass pass(&productFamily, nullptr, &entryName, &dumpNumber, false);
+        pass.runOnModule(*module);
+        return pass.failure();
+    };
+    auto with = [&](const std::string &from, const std::string &to) {
+        std::string changed = good;
+        return changed.replace(changed.find(from), from.size(), to);
+    };
+    EXPECT_EQ(failureOf(good), "");
+    const std::pair<std::string, const char *> wrong[] = {
+        {with("!dx.entryPoints = !{!2}", ""), "EntryPoint.size() == 1"},
+        {with("!dx.entryPoints = !{!2}", "!dx.entryPoints = !{!2, !2}"), "EntryPoint.size() == 1"},
+        {with("!{void ()* @main", "!{null"), "the entry point has no function"},
+        {with("!{void ()* @main", "!{i32 1"), "isn't a function"},
+        {with("i32 4, !{", "i32 8, !{"), "extraProp not found"},
+        {with("i32 1, i32 1, i32 1}", "i32 1, i32 1}"), "wrong operand 2"},
+        {with("i32 1, i32 1, i32 1}", "i32 0, i32 1, i32 1}"), "the thread group's size"},
+        {with("i32 1, i32 1, i32 1}", "i32 65536, i32 65536, i32 1}"), "the thread group's size"},
+        {with("define void", "define internal void"), "isn't visible outside its module"},
+        {with("!{i32 1, i32 2}", "!{i32 1, !\"2\"}"), "wrong operand 1"},
+        {with(plain, plain + "define void @user() {\n call void @main()\n ret void\n}\n"),
+         "Unexpected use of entrypoint function"},
+    };
+    for (const auto &[text, reason] : wrong)
+        EXPECT_NE(failureOf(text).find(reason), std::string::npos) << failureOf(text);
+}
+
+TEST(Program, EntryKeepsItsNameAndOnlyMainGetsTheKernelsSignature) {
+    struct {
+        std::string name;
+        uint32_t productFamily;
+        unsigned parameters;
+        bool isExported;
+        unsigned isEmpty;
+    } cases[] = {{"main", 2, 1, true, 1}, {"main", 3, 1, false, 1}, {"Blur_CFilter", 3, 0, false, 1}};
+    for (const auto &test : cases) {
+        const LoweredShader shader(
+            {.body = "define void @" + test.name + "() {\n ret void\n}\n", .entry = test.name}, {},
+            test.productFamily);
+        const llvm::Function *entry = shader.module->getFunction(test.name);
+        ASSERT_TRUE(entry);
+        EXPECT_EQ(shader.entryName, test.name);
+        EXPECT_EQ(entry->getSection(), ".entrypoint");
+        EXPECT_EQ(entry->arg_size(), test.parameters);
+        EXPECT_EQ(entry->hasDLLExportStorageClass(), test.isExported);
+        EXPECT_EQ(llvm::mdconst::extract<llvm::ConstantInt>(entry->getMetadata("isEmpty")->getOperand(0))
+                      ->getZExtValue(),
+                  test.isEmpty);
+    }
+
+    // A name that looks like a piece of a kernel is still an entry's.
+    ShaderText named = countingShader;
+    named.entry = "Blur_CFilter";
+    named.body.replace(named.body.find("@main"), 5, "@Blur_CFilter");
+    const Compiled kernel(named, twoViews);
+    ASSERT_EQ(kernel.failure, "");
+    Accelerator device;
+    std::span<uint32_t> slots = device.memory().array<uint32_t>(48),
+                        count = device.memory().array<uint32_t>(1);
+    device.run(loadModule(device.memory(), *kernel.module, kernel.entryName),
+               {{3, 2, 1}, 1, RootTable().view(describe(slots)).view(describe(count))});
+    EXPECT_EQ(count[0], 48u);
+}
+
+TEST(Program, ControlFlowAloneWhenAskedFor) {
+    const Setting alone(PlexJit::compilerOptions.testDivLoopTransform, true);
+    const Compiled kernel(countingShader, twoViews);
+    EXPECT_EQ(kernel.failure, "");
+    EXPECT_FALSE(kernel.module->getFunction("dx.op.threadId.i32")->use_empty());
+}
+
+TEST(Program, DumpsTheModuleBehindEachPass) {
+    const Setting dumping(PlexJit::compilerOptions.shaderDumpEnable, true);
+    ShaderText named = countingShader;
+    named.entry = "\"../odd\"";
+    named.body.replace(named.body.find("@main"), 5, "@\"../odd\"");
+    const Compiled kernel(named, twoViews);
+    const std::filesystem::path folder = GetProcessDumpDir(true);
+    EXPECT_EQ(kernel.failure, "");
+    for (const char *file : {"_Module_0_0_UnexternGlobals.ll", "_Module_1_0_SROA.ll", "_.._odd_0_0_SROA.ll",
+                             "_.._odd_1_0_Aggressive Dead Code Elimination.ll"})
+        EXPECT_GT(std::filesystem::file_size(folder / file), 100u) << file;
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Program, VectorisedModuleIsExaminedBeforeLowering) {
+    auto run = [](const std::string &width, bool &spreel) {
+        llvm::LLVMContext context;
+        const auto module =
+            parse("define void @main() !simd_width !{i32 " + width +
+                      "} {\n ret void\n}\n!dx.entryPoints = !{!0}\n!0 = !{void ()* @main, !\"main\"}\n",
+                  context);
+        const uint64_t dumpNumber = 0;
+        DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
+        pass.runOnModule(*module);
+        return pass.failure();
+    };
+    bool spreel = true;
+    EXPECT_EQ(run("8", spreel), "");
+    EXPECT_TRUE(spreel);
+    EXPECT_EQ(run("3", spreel), "");
+    EXPECT_FALSE(spreel);
+    EXPECT_FALSE(PlexJit::compilerOptions.enableSpreel.exchange(true));
+}
+
+} // namespace

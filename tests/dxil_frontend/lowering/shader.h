@@ -1,0 +1,77 @@
+#pragma once
+
+#include "dxil_common/CompilerOptions.h"
+#include "dxil_common/ProcessRootSignature.h"
+#include "dxil_frontend/DXILLoweringPass.h"
+#include "standins/accelerator/accelerator.h"
+
+#include <llvm/IR/LLVMContext.h>
+
+// Options that a test sets are as before when it ends.
+template <typename T>
+class Setting {
+public:
+    Setting(T &option, T value) : option_(option), before_(std::exchange(option, value)) {}
+    ~Setting() { option_ = before_; }
+
+private:
+    T &option_;
+    T before_;
+};
+
+// One register of a root signature, or a table of ranges.
+struct RootParameter {
+    static RootParameter view(RootResourceType type, uint32_t shaderRegister);
+    static RootParameter constants(uint32_t shaderRegister, uint32_t count);
+    static RootParameter table(std::vector<D3D12DDI_DESCRIPTOR_RANGE_1_1> ranges);
+
+    D3D12DDI_ROOT_PARAMETER_1_1 parameter{};
+    std::vector<D3D12DDI_DESCRIPTOR_RANGE_1_1> ranges;
+};
+
+// The root signature {u0, u1, ...} of that many root views, unless others are given.
+class RootSignature {
+public:
+    explicit RootSignature(const std::vector<RootParameter> &parameters);
+    ~RootSignature() { DestroyRootSignature(&out); }
+    RootSignature(const RootSignature &) = delete;
+    RootSignature &operator=(const RootSignature &) = delete;
+
+    RootSignatureOut out{};
+};
+
+// A compute shader as the runtime gives it: the text of its functions, with what every shader declares around
+// it.
+struct ShaderText {
+    std::string body;
+    // Metadata tuples of the resources, such as "!{i32 0, i8* undef, !\"\", i32 0, i32 0, i32 1, i32 11,
+    // ...}".
+    std::vector<std::string> views = {};
+    std::vector<std::string> buffers = {}; // unordered access
+    std::vector<std::string> constants = {};
+    std::string groupSize = "i32 1, i32 1, i32 1";
+    std::string entry = "main";
+
+    std::string text() const;
+};
+
+// The tuples of an unordered-access buffer and of a constant buffer in register space 0.
+std::string rawBuffer(uint32_t shaderRegister);
+std::string structuredBuffer(uint32_t shaderRegister, uint32_t stride);
+std::string constantBuffer(uint32_t shaderRegister, uint32_t size);
+
+std::unique_ptr<llvm::Module> parse(const std::string &text, llvm::LLVMContext &context);
+
+// A shader whose operations are lowered, each thread still a call of its own.
+class LoweredShader {
+public:
+    // Throws a LoweringError, and fails the test if the module is invalid afterwards.
+    LoweredShader(const ShaderText &shader, const std::vector<RootParameter> &parameters,
+                  uint32_t productFamily = 3);
+
+    accelerator::Image load(accelerator::Accelerator &device) const;
+
+    std::string entryName;
+    llvm::LLVMContext context;
+    std::unique_ptr<llvm::Module> module;
+};

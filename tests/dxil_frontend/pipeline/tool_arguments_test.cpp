@@ -1,0 +1,81 @@
+#include "dxil_common/CompilerOptions.h"
+#include "zqvfcl/LinkerScripts.h"
+#include "zqvfcl/ToolArguments.h"
+#include "zqvfcl/ToolDll.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
+
+std::vector<std::string> tail(const std::vector<std::string> &arguments) {
+    return {arguments.begin() + 68, arguments.end()};
+}
+
+TEST(ToolArguments, OfTheCompilerFollowTheOptions) {
+    const std::vector<std::string> arguments = OrvaCompileArguments("6540xx");
+    EXPECT_EQ(arguments.size(), 73u);
+    EXPECT_EQ(arguments[17] + arguments[18], "-target-cpu6540xx");
+    EXPECT_EQ(arguments[54], "-O3");
+    EXPECT_EQ(arguments[67], "ir");
+    EXPECT_THAT(tail(arguments), ElementsAre("-funroll-loops", "-mllvm", "-unroll-allow-partial", "-mllvm",
+                                             "-vexla-stash-retrieve"));
+
+    options.disableOrvaCompileUnroll = options.disableOrvaCompileStashRetrieve = true;
+    options.orvaBisectLimit = "7";
+    options.mstackOverflowInstrumentation = options.mstackUsageInstrumentation = true;
+    options.orvaCompileExtra = {"-a", "-b=1"};
+    EXPECT_THAT(tail(OrvaCompileArguments("6540xx")),
+                ElementsAre("-mllvm", "-opt-bisect-limit=7", "-mllvm", "-vexla-stack-overflow-checking",
+                            "-mllvm", "-vexla-track-stack-usage", "-mllvm", "-a", "-mllvm", "-b=1"));
+    options.disableOrvaCompileUnroll = options.disableOrvaCompileStashRetrieve = false;
+    options.orvaBisectLimit.clear();
+    options.mstackOverflowInstrumentation = options.mstackUsageInstrumentation = false;
+    options.orvaCompileExtra.clear();
+}
+
+TEST(LinkerScripts, PlaceEachGenerationAtItsAddresses) {
+    const auto script = [](const std::string &text, const std::string &data) {
+        return "SECTIONS {\n. = " + text +
+               ";\n.dyn.text ALIGN(4) : "
+               "{\n*(S.text.entry)\n*(S.text*)\n*(S.__TEXT__sect)\n*(S.__MAIN__sect)\n"
+               "*(S.init*)\n}\n. = " +
+               data +
+               ";\n.dyn.data : {\n*(S.payload.data*)\n*(S.data*)\n*(S.rodata*)\n*(S.__DATA__sect*)\n"
+               "*(S.__STACK__sect*)\n*(S.__static_data*)\n*(S.__HEAP__sect*)\n*(S.__T__*)\n}\n}\n";
+    };
+    EXPECT_EQ(FillSecondLinkerScript(2), script("0x1F000000", "0x1E000000"));
+    for (uint32_t family : {3, 4, 5})
+        EXPECT_EQ(FillSecondLinkerScript(family), script("0x1D000000", "0x1E000000"));
+    options.simCompile = true;
+    EXPECT_EQ(FillSecondLinkerScript(3), script("0x80000000", "0x70000000"));
+    options.simCompile = false;
+}
+
+TEST(ToolDll, IsLoadedWithBothEntriesOrNotAtAll) {
+    const std::filesystem::path file = GetCompilerModuleDir() / "QDX_DEPEND/bin" / MakeToolDllName("orvaAsm");
+    const auto load = [&](const std::filesystem::path &path, const char *entry, const char *release) {
+        ToolDll dll{path, entry, release, {}};
+        testing::internal::CaptureStderr();
+        const bool isLoaded = LoadToolDll(dll);
+        const std::string message = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(isLoaded, message.empty());
+        EXPECT_EQ(platform::isLoaded(file), isLoaded);
+        if (isLoaded) {
+            const platform::Library anotherUser(file);
+            EXPECT_FALSE(UnloadToolDll(dll));
+            EXPECT_TRUE(LoadToolDll(dll));
+        }
+        EXPECT_TRUE(UnloadToolDll(dll));
+        return message;
+    };
+    EXPECT_EQ(load(file, "process", "freeResults"), "");
+    EXPECT_EQ(load(file, "absent", "freeResults"), "Failed to load DLL entrypoint: absent\n");
+    EXPECT_EQ(load(file, "process", "absent"), "Failed to load DLL entrypoint: absent\n");
+    EXPECT_EQ(load("/no/such64.so", "process", "freeResults"), "Failed to load DLL: /no/such64.so\n");
+}
+
+} // namespace

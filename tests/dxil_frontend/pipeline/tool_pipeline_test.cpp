@@ -1,0 +1,385 @@
+#include "elf_builder.h"
+#include "old_bitcode.h"
+
+#include "dxil_common/CompilerOptions.h"
+#include "dxil_common/DumpDirectories.h"
+#include "dxil_common/Knobs.h"
+#include "platform/process.h"
+#include "standins/dxil/program.h"
+#include "standins/tools/recorder/recorder.h"
+#include "zqvfcl/CompileDxilProgram.h"
+#include "zqvfcl/ElfImage.h"
+#include "zqvfcl/LinkerScripts.h"
+#include "zqvfcl/ToolDll.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstring>
+#include <gmock/gmock.h>
+#include <random>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using recorder::Answer;
+using recorder::Call;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+const std::string shader = R"(
+define void @Blur() { ret void }
+!dx.entryPoints = !{!0}
+!dx.version = !{!1}
+!dx.shaderModel = !{!2}
+!0 = !{void ()* @Blur, !"Blur", null, null, !3}
+!1 = !{i32 1, i32 0}
+!2 = !{!"cs", i32 6, i32 0}
+!3 = !{i32 4, !4}
+!4 = !{i32 8, i32 1, i32 1}
+)";
+
+struct ToolPipeline : testing::Test {
+    ToolPipeline() {
+        for (const char *name : {"QDX_DEPEND/bin/orvaCompile", "QDX_DEPEND/bin/orvaAsm",
+                                 "QDX_DEPEND/bin/orvaLLD", "vexladxilspreel"}) {
+            platform::Library &tool = tools.emplace_back(GetCompilerModuleDir() / MakeToolDllName(name));
+            tool.entry<recorder::SetRecorder>("setRecorder")(&notes);
+        }
+        notes.answer = [this](const Call &call) { return answer(call); };
+        OpenCompiler12(&compiler);
+        EXPECT_TRUE(compiler.CreateCompiler(&platform, &handle));
+    }
+    ~ToolPipeline() override {
+        compiler.FreeCompileResult(&result);
+        compiler.DestroyCompiler(&handle);
+    }
+
+    // Every tool succeeds, except the one whose failure a test asks for, and the vectoriser.
+    Answer answer(const Call &call) {
+        if (call.tool + std::to_string(call.arguments.size()) == failing)
+            return {false, "rubbish"};
+        if (call.entry == "runDxilSpreelPass")
+            return vectoriser(call);
+        if (call.tool == "orvaLLD" && call.arguments.size() == 8)
+            return {true, image};
+        return {true, "by " + call.tool};
+    }
+
+    bool compile(const std::string &program) {
+        notes.calls.clear();
+        compiler.FreeCompileResult(&result);
+        result = {};
+        testing::internal::CaptureStderr();
+        const bool isCompiled = compiler.CompileShader(
+            &handle, program.data(), static_cast<uint32_t>(program.size()), &result, nullptr);
+        messages = testing::internal::GetCapturedStderr();
+        return isCompiled;
+    }
+
+    // The shader as a vectoriser might give it back, with a variable to know it by.
+    static std::string vectorised(const std::string &width) {
+        std::string text = shader;
+        text.replace(text.find("@Blur() {"), 9, "@Blur() !simd_width !5 {");
+        text += "@vectorised = global i32 0\n!5 = !{i32 " + width + "}";
+        return dxil::assembleProgram(text).substr(24);
+    }
+
+    bool isVectorised() {
+        EXPECT_TRUE(compile(program)) << messages;
+        const Call &compiling = *std::ranges::find(notes.calls, "orvaCompile", &Call::tool);
+        return compiling.inputs[0].find("vectorised") != std::string::npos;
+    }
+
+    std::vector<std::string> order() const {
+        std::vector<std::string> entries;
+        for (const Call &call : notes.calls)
+            entries.push_back(call.tool + "." + call.entry);
+        return entries;
+    }
+
+    bool isResultUntouched() const {
+        const CompileResult zero{};
+        return std::memcmp(&result, &zero, sizeof zero) == 0;
+    }
+
+    recorder::Recorder notes;
+    std::vector<platform::Library> tools;
+    std::string failing;
+    std::function<Answer(const Call &)> vectoriser = [](const Call &) { return Answer{false, ""}; };
+    std::string image =
+        buildElf({{".dyn.text", "code"}, {".dyn.data", "data!"}, {"S.bss", "", elfNoBits, 1 << 20}}).bytes;
+    const std::string program = dxil::assembleProgram(shader);
+
+    VPU_PLATFORM_DESC platform{3, {}};
+    CompilerInterface12 compiler{0xC0002, {}, {}, {}, {}, {}, {}, {}, {}, {}};
+    void *handle = nullptr;
+    CompileResult result{};
+    std::string messages;
+};
+
+TEST_F(ToolPipeline, HandsEachToolTheOutputOfTheOneBefore) {
+    ASSERT_TRUE(compile(program)) << messages;
+    EXPECT_EQ(messages, "");
+    EXPECT_THAT(order(),
+                ElementsAre("vexladxilspreel.runDxilSpreelPass", "vexladxilspreel.releaseDxilSpreelBuffer",
+                            "orvaCompile.main", "orvaCompile.freeResults", "orvaAsm.process",
+                            "orvaAsm.freeResults", "orvaLLD.process", "orvaLLD.freeResults",
+                            "orvaLLD.process", "orvaLLD.freeResults"));
+
+    const Call &compiling = notes.calls[2];
+    EXPECT_EQ(compiling.arguments.size(), 73u);
+    EXPECT_EQ(compiling.arguments[18], "6540xx");
+    EXPECT_THAT(compiling.inputs, ElementsAre(StartsWith("BC\xC0\xDE")));
+    const Call &assembling = notes.calls[4];
+    EXPECT_THAT(assembling.arguments, ElementsAre("orvaAsm.dll", "-noFinalSlotCompression", "-cv:6540xx",
+                                                  "-noSPrefixing", "-nowarn:20"));
+    EXPECT_THAT(assembling.inputs, ElementsAre("by orvaCompile"));
+    const Call &first = notes.calls[6];
+    EXPECT_THAT(first.arguments,
+                ElementsAre("orvaLLD.dll", "-flavor", "gnu", "-r", "-O9", "--demangle", "-EL"));
+    EXPECT_THAT(first.inputs, ElementsAre("by orvaAsm", "kvlibcxx", "kvlibVecUtils"));
+    EXPECT_THAT(first.group,
+                ElementsAre("kvlibcrt_mini", "kvlibc_lite", "kvlibc_lite_ext", "kvlibm", "kvlibcrt"));
+    EXPECT_EQ(first.script, FirstLinkerScript() + '\0');
+    const Call &second = notes.calls[8];
+    EXPECT_THAT(second.arguments, ElementsAre("orvaLLD.dll", "-flavor", "gnu", "-EL", "-e", "Blur", "-z",
+                                              "max-page-size=0x10"));
+    EXPECT_THAT(second.inputs, ElementsAre("by orvaLLD"));
+    EXPECT_FALSE(second.hasGroup);
+    EXPECT_EQ(second.script, FillSecondLinkerScript(3) + '\0');
+}
+
+TEST_F(ToolPipeline, GivesTheImageAndItsSections) {
+    ASSERT_TRUE(compile(program)) << messages;
+    EXPECT_THAT(result.words, ElementsAre(0, 1, 1, 1));
+    EXPECT_EQ(std::string(result.image, result.image + result.imageSize), image);
+    EXPECT_EQ(image.substr(result.dynTextOffset, 4), "code");
+    EXPECT_EQ(image.substr(result.dynDataOffset, result.dynDataSize), "data!");
+    EXPECT_EQ(result.stackSize, 8192u);
+
+    CompileResult copy{};
+    EXPECT_TRUE(compiler.CopyCompileResult(nullptr, &result, &copy));
+    EXPECT_EQ(std::memcmp(&copy, &result, sizeof copy), 0);
+    compiler.EmptyEntry();
+    for (int i = 0; i < 2; ++i) {
+        compiler.FreeCompileResult(&result);
+        EXPECT_EQ(result.image, nullptr);
+        EXPECT_EQ(result.imageSize + result.dynTextOffset, 0u);
+        EXPECT_EQ(result.dynDataSize, 5u);
+    }
+}
+
+TEST_F(ToolPipeline, StopsAtTheToolThatFails) {
+    struct {
+        const char *tool;
+        size_t calls;
+        const char *message;
+    } const cases[] = {{"orvaCompile73", 4, ""},
+                       {"orvaAsm5", 6, ""},
+                       {"orvaLLD7", 8, "Error returned from orvaLLD\n"},
+                       {"orvaLLD8", 10, "Error returned from orvaLLD\n"}};
+    for (const auto &c : cases) {
+        failing = c.tool;
+        EXPECT_FALSE(compile(program));
+        EXPECT_EQ(notes.calls.size(), c.calls) << c.tool;
+        EXPECT_THAT(notes.calls.back().entry, "freeResults");
+        EXPECT_EQ(messages, c.message);
+        EXPECT_TRUE(isResultUntouched());
+    }
+}
+
+TEST_F(ToolPipeline, RefusesAnImageWithoutItsSections) {
+    const auto refuses = [&](const std::string &linked) {
+        image = linked;
+        EXPECT_FALSE(compile(program));
+        EXPECT_TRUE(isResultUntouched());
+        return messages;
+    };
+    EXPECT_EQ(refuses("not an image"), "");
+    EXPECT_EQ(refuses(buildElf({{".dyn.text", "code"}}).bytes), "Couldn't find section:.dyn.data\n");
+    EXPECT_EQ(refuses(buildElf({{".dyn.data", "data"}}).bytes), "Couldn't find section:.dyn.text\n");
+    EXPECT_EQ(refuses(buildElf({{".dyn.text", "code"}, {".dyn.data", "", elfNoBits, 5000}}).bytes), "");
+}
+
+TEST_F(ToolPipeline, KnowsTheGenerations) {
+    const char *const names[] = {"-cv:6130xx", "-cv:6540xx", "-cv:8130xx", "-cv:9250xx"};
+    for (uint32_t family : {2, 3, 4, 5}) {
+        compiler.DestroyCompiler(&handle);
+        platform.productFamily = family;
+        EXPECT_TRUE(compiler.CreateCompiler(&platform, &handle));
+        EXPECT_TRUE(compile(program));
+        EXPECT_EQ(notes.calls[4].arguments[2], names[family - 2]);
+    }
+    for (uint32_t family : {0, 1, 6}) {
+        compiler.DestroyCompiler(&handle);
+        platform.productFamily = family;
+        EXPECT_TRUE(compiler.CreateCompiler(&platform, &handle));
+        EXPECT_FALSE(compile(program));
+        EXPECT_TRUE(notes.calls.empty());
+        EXPECT_EQ(messages, "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline(349): ASSERT: "
+                            "Unknown/unsupported product family\n\tOrvaToolsArch\n");
+    }
+}
+
+TEST_F(ToolPipeline, ChecksTheProgramPart) {
+    const auto refuses = [&](size_t offset, uint32_t value, uint32_t size) {
+        std::string part = program;
+        std::memcpy(&part[offset], &value, 4);
+        part.resize(size);
+        part.shrink_to_fit();
+        const bool isRefused = !compile(part);
+        EXPECT_EQ(messages, "");
+        EXPECT_TRUE(notes.calls.empty() == isRefused);
+        return isRefused;
+    };
+    const uint32_t size = static_cast<uint32_t>(program.size());
+    constexpr uint32_t magic = 0x4C495844;
+    EXPECT_TRUE(refuses(8, magic | 0x20, size)) << "one letter in the wrong case";
+    EXPECT_TRUE(refuses(8, magic, 23)) << "half a header";
+    EXPECT_TRUE(refuses(8, magic, size - 4)) << "less than the header says";
+    EXPECT_TRUE(refuses(16, size, size)) << "bitcode behind the end";
+    EXPECT_TRUE(refuses(16, 0xFFFFFFF8, size)) << "the sum wraps";
+    EXPECT_TRUE(refuses(20, size - 20, size)) << "bitcode longer than the part";
+    EXPECT_TRUE(refuses(20, 4, size)) << "no module";
+    EXPECT_TRUE(refuses(24, 0x20202020, size)) << "not bitcode";
+
+    // Without a size the part's own header counts alone.
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(compiler.CompileShader(&handle, program.data(), 0, &result, nullptr));
+    testing::internal::GetCapturedStderr();
+}
+
+TEST_F(ToolPipeline, ReadsTheEncodingOfRealShaders) {
+    EXPECT_TRUE(compile(dxil::makeProgramPart(writeOldBitcode()))) << messages;
+    EXPECT_EQ(notes.calls[8].arguments[5], "main");
+}
+
+TEST_F(ToolPipeline, RefusesABrokenModule) {
+    // The verifier wants a definition before its uses; the bitcode doesn't.
+    EXPECT_FALSE(compile(
+        dxil::assembleProgram("define i32 @main() {\n %a = add i32 %b, 1\n %b = add i32 %a, 1\n ret i32 "
+                              "%b }")));
+    EXPECT_EQ(messages, "Error verifying module\n");
+}
+
+TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
+    const auto inputOfCompiler = [&] {
+        EXPECT_TRUE(compile(program));
+        EXPECT_EQ(messages, "");
+        EXPECT_EQ(notes.calls[1].entry, "releaseDxilSpreelBuffer");
+        return notes.calls[2].inputs[0];
+    };
+    const std::string unvectorised = inputOfCompiler();
+    const std::string bitcode = program.substr(24);
+    struct {
+        const char *what;
+        Answer answer;
+    } const cases[] = {{"rubbish", {true, "rubbish"}},
+                       {"nothing", {true, ""}},
+                       {"half a module", {true, bitcode.substr(0, bitcode.size() / 8 * 4)}}};
+    for (const auto &c : cases) {
+        vectoriser = [&](const Call &) { return c.answer; };
+        EXPECT_TRUE(inputOfCompiler() == unvectorised) << c.what;
+    }
+}
+
+TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
+    const char *width = "1";
+    vectoriser = [&](const Call &) { return Answer{true, vectorised(width)}; };
+    EXPECT_TRUE(isVectorised());
+    width = "3";
+    EXPECT_FALSE(isVectorised());
+    EXPECT_FALSE(PlexJit::compilerOptions.enableSpreel);
+    width = "1";
+    EXPECT_FALSE(isVectorised());
+    EXPECT_EQ(notes.calls[0].tool, "orvaCompile") << "the vectoriser isn't asked any more";
+    PlexJit::compilerOptions.enableSpreel = true;
+}
+
+TEST_F(ToolPipeline, AnotherCompileMayEndVectorisingMeanwhile) {
+    vectoriser = [&](const Call &) {
+        PlexJit::compilerOptions.enableSpreel = false;
+        return Answer{true, vectorised("1")};
+    };
+    EXPECT_TRUE(isVectorised());
+    PlexJit::compilerOptions.enableSpreel = true;
+}
+
+TEST_F(ToolPipeline, CompilersComeAndGo) {
+    EXPECT_EQ(compiler.version, 0xC0002u);
+    OpenCompiler12(nullptr);
+    void *second = nullptr;
+    EXPECT_TRUE(compiler.CreateCompiler(&platform, &second));
+    compiler.DestroyCompiler(&second);
+    EXPECT_EQ(second, nullptr);
+    compiler.DestroyCompiler(&second);
+    EXPECT_TRUE(compile(program)) << "the other compiler goes on working";
+}
+
+TEST_F(ToolPipeline, DumpsOnlyWhenAsked) {
+    namespace fs = std::filesystem;
+    std::string name = (platform::temporaryFolder() / "dumps-XXXXXX").string();
+    const fs::path temporary = mkdtemp(name.data());
+    setenv("TMPDIR", temporary.c_str(), 1);
+    EXPECT_TRUE(compile(program));
+    EXPECT_TRUE(fs::is_empty(temporary));
+
+    PlexJit::compilerOptions.shaderDumpEnable = true;
+    EXPECT_TRUE(compile(program));
+    const fs::path dumps = GetProcessDumpDir(false);
+    EXPECT_EQ(dumps.parent_path(), temporary / "VPU");
+    EXPECT_TRUE(fs::is_directory(dumps / "orva_compile_build"));
+
+    // The folder can't be made a second time, since its parent is gone.
+    fs::remove_all(temporary);
+    EXPECT_FALSE(compile(program));
+    EXPECT_TRUE(isResultUntouched());
+    PlexJit::compilerOptions.shaderDumpEnable = false;
+    EXPECT_TRUE(compile(program));
+}
+
+TEST(LibraryLife, ReadsTheKnobsAtItsStart) {
+    EXPECT_NE(PlexJit::GlobalKnobs.KNOB_JIT_CACHE_DIR, "");
+}
+
+// Crashes have to show as such under AddressSanitizer too.
+extern "C" __attribute__((visibility("default"))) const char *__asan_default_options() {
+    return "handle_segv=0:handle_sigbus=0";
+}
+
+// Whatever a program part holds, it doesn't end the process by itself. LLVM's reader can still crash on a
+// broken module, which is why program parts have to come from a runtime that has validated them.
+TEST_F(ToolPipeline, SurvivesSpoiltPrograms) {
+    std::minstd_rand random(1);
+    int crashes = 0;
+    constexpr int programs = 200;
+    for (int i = 0; i < programs; ++i) {
+        std::string part = i % 2 ? program : dxil::makeProgramPart(writeOldBitcode());
+        for (unsigned flips = 1 + random() % 4; flips != 0; --flips)
+            part[24 + random() % (part.size() - 24)] ^= static_cast<char>(1 << random() % 8);
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            compile(part);
+            _exit(42);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        if (WIFSIGNALED(status) && (WTERMSIG(status) == SIGSEGV || WTERMSIG(status) == SIGBUS))
+            ++crashes;
+        else
+            EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 42)
+                << "program " << i << ", status " << status;
+    }
+    EXPECT_LE(crashes, programs / 10);
+    RecordProperty("crashes", crashes);
+}
+
+TEST(HashBitcodeWords, NamesShaders) {
+    EXPECT_EQ(HashBitcodeWords(nullptr, 0), 8158064642615213007u);
+    EXPECT_EQ(HashBitcodeWords("\x42\x43\xC0\xDE", 1), 15066771985184934927u);
+}
+
+} // namespace

@@ -1,0 +1,288 @@
+// Kernels with exact results, under both barrier passes.
+
+#include "kernel.h"
+
+#include "dxil_common/Knobs.h"
+#include "standins/accelerator/accelerator.h"
+
+#include <llvm/Transforms/Utils/Cloning.h>
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace {
+
+// Every text begins with these: the thread, its group, and its own place among the results.
+const std::string opening = R"(
+define void @main() {
+entry:
+  %t = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 0)
+  %g = call i32 @dx.op.groupId.i32(i32 94, i32 0)
+  %firstThread = mul i32 %g, 8
+  %n = add i32 %firstThread, %t
+  %result = getelementptr i32, i32* inttoptr (i32 RESULTS to i32*), i32 %n
+)";
+
+const std::string barrier = "  call void @dx.op.barrier(i32 80, i32 9)\n";
+
+std::string manyBarriers() {
+    std::string text = opening + "  %v0 = add i32 %t, 1\n";
+    for (int step = 0; step < 40; ++step)
+        text +=
+            "  %v" + std::to_string(step + 1) + " = mul i32 %v" + std::to_string(step) + ", 3\n" + barrier;
+    return text + "  store i32 %v40, i32* %result\n  ret void\n}\n";
+}
+
+std::string squarings() {
+    std::string text = opening + "  %v0 = add i32 %t, 3\n";
+    for (int step = 0; step < 64; ++step) {
+        const std::string value = "%v" + std::to_string(step);
+        text += "  %v" + std::to_string(step + 1) + " = mul i32 " + value + ", " + value + "\n";
+    }
+    return text + barrier + "  store i32 %v64, i32* %result\n  ret void\n}\n";
+}
+
+struct Kernel {
+    const char *name;
+    std::string text;
+    std::function<uint32_t(uint32_t thread, uint32_t group)> expected;
+};
+
+std::ostream &operator<<(std::ostream &out, const Kernel &kernel) {
+    return out << kernel.name;
+}
+
+const Kernel kernels[] = {
+    {"Reduction", "@shared = external addrspace(3) global [8 x i32]\n" + opening + R"(
+  %slot = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 %t
+  store i32 %n, i32 addrspace(3)* %slot
+  br label %loop
+loop:
+  %half = phi i32 [ 4, %entry ], [ %next, %joined ]
+)" + barrier + R"(
+  %adds = icmp ult i32 %t, %half
+  br i1 %adds, label %add, label %joined
+add:
+  %from = add i32 %t, %half
+  %other = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 %from
+  %a = load i32, i32 addrspace(3)* %slot
+  %b = load i32, i32 addrspace(3)* %other
+  %sum = add i32 %a, %b
+  store i32 %sum, i32 addrspace(3)* %slot
+  br label %joined
+joined:
+  %next = lshr i32 %half, 1
+  %more = icmp ne i32 %next, 0
+  br i1 %more, label %loop, label %done
+done:
+)" + barrier + R"(
+  %all = load i32, i32 addrspace(3)* getelementptr ([8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 0)
+  store i32 %all, i32* %result
+  ret void
+}
+)",
+     [](uint32_t, uint32_t group) { return 64 * group + 28; }},
+
+    {"BarrierUnderUniformIfInLoop", opening + R"(
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %i2, %joined ]
+  %x = phi i32 [ %t, %entry ], [ %x2, %joined ]
+  %both = add i32 %i, %g
+  %odd = trunc i32 %both to i1
+  %x3 = mul i32 %x, 3
+  br i1 %odd, label %wait, label %joined
+wait:
+)" + barrier + R"(
+  %more = add i32 %x3, 100
+  br label %joined
+joined:
+  %y = phi i32 [ %more, %wait ], [ %x3, %loop ]
+  %x2 = add i32 %y, %i
+  %i2 = add i32 %i, 1
+  %again = icmp ult i32 %i2, 5
+  br i1 %again, label %loop, label %done
+done:
+  store i32 %x2, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t group) {
+         uint32_t x = thread;
+         for (uint32_t i = 0; i < 5; ++i)
+             x = 3 * x + ((i + group) % 2 ? 100 : 0) + i;
+         return x;
+     }},
+
+    // Both entries have the same value, and only one comes through a barrier.
+    {"PhiThroughBarrier", opening + R"(
+  %v = mul i32 %t, 5
+  %odd = trunc i32 %g to i1
+  br i1 %odd, label %plain, label %wait
+plain:
+  br label %joined
+wait:
+)" + barrier + R"(
+  br label %joined
+joined:
+  %x = phi i32 [ %v, %plain ], [ %v, %wait ]
+  %y = phi i32 [ 7, %plain ], [ %n, %wait ]
+  %sum = add i32 %x, %y
+  store i32 %sum, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t group) { return 5 * thread + (group % 2 ? 7 : 8 * group + thread); }},
+
+    // 20 bytes each, read with instructions that fault where they aren't aligned.
+    {"AlignedLocalArray", opening + R"(
+  %a = alloca [5 x i32], align 16
+  %b = alloca i32, i32 5, align 16
+  %a4 = bitcast [5 x i32]* %a to <4 x i32>*
+  %b4 = bitcast i32* %b to <4 x i32>*
+  %v = insertelement <4 x i32> <i32 1, i32 2, i32 3, i32 4>, i32 %t, i32 2
+  store volatile <4 x i32> %v, <4 x i32>* %a4, align 16
+  store volatile <4 x i32> %v, <4 x i32>* %b4, align 16
+  %last = getelementptr i32, i32* %b, i32 4
+  store volatile i32 %n, i32* %last
+)" + barrier + R"(
+  %w = load volatile <4 x i32>, <4 x i32>* %a4, align 16
+  %x = load volatile <4 x i32>, <4 x i32>* %b4, align 16
+  %y = load volatile i32, i32* %last
+  %w2 = extractelement <4 x i32> %w, i32 2
+  %x2 = extractelement <4 x i32> %x, i32 2
+  %wx = mul i32 %w2, %x2
+  %sum = add i32 %wx, %y
+  store i32 %sum, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t group) { return thread * thread + 8 * group + thread; }},
+
+    {"WideValues", opening + R"(
+  %wide = zext i32 %n to i64
+  %high = shl i64 %wide, 33
+  %byte = trunc i32 %n to i8
+  %real = uitofp i32 %n to double
+)" + barrier + R"(
+  %low = lshr i64 %high, 31
+  %a = trunc i64 %low to i32
+  %b = zext i8 %byte to i32
+  %c = fptoui double %real to i32
+  %ab = add i32 %a, %b
+  %abc = add i32 %ab, %c
+  store i32 %abc, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t group) { return 6 * (8 * group + thread); }},
+
+    // The code behind both barriers is the same; more follows.
+    {"SameCodeBehindTwoBarriers", opening + R"(
+  %odd = trunc i32 %g to i1
+  br i1 %odd, label %one, label %other
+one:
+)" + barrier + R"(
+  br label %joined
+other:
+)" + barrier + R"(
+  br label %joined
+joined:
+)" + barrier + R"(
+  store i32 %n, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t group) { return 8 * group + thread; }},
+
+    // The word is read before the barrier and written behind it.
+    {"ReadOnlyOnce", opening + R"(
+  store i32 %t, i32* %result
+  %before = load i32, i32* %result
+)" + barrier + R"(
+  store i32 1000, i32* %result
+)" + barrier + R"(
+  %now = load i32, i32* %result
+  %sum = add i32 %before, %now
+  store i32 %sum, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t) { return 1000 + thread; }},
+
+    {"ManyBarriers", manyBarriers(),
+     [](uint32_t thread, uint32_t) {
+         uint32_t value = thread + 1;
+         for (int step = 0; step < 40; ++step)
+             value *= 3;
+         return value;
+     }},
+
+    {"Squarings", squarings(),
+     [](uint32_t thread, uint32_t) {
+         uint32_t value = thread + 3;
+         for (int step = 0; step < 64; ++step)
+             value *= value;
+         return value;
+     }},
+
+    {"NoBarrier", opening + R"(
+  %a = alloca [5 x i32], align 32
+  %a4 = bitcast [5 x i32]* %a to <4 x i32>*
+  %v = insertelement <4 x i32> zeroinitializer, i32 %n, i32 1
+  store volatile <4 x i32> %v, <4 x i32>* %a4, align 32
+  %w = load volatile <4 x i32>, <4 x i32>* %a4, align 32
+  %x = extractelement <4 x i32> %w, i32 1
+  store i32 %x, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t group) { return 8 * group + thread; }},
+};
+
+class ExactKernels : public testing::TestWithParam<Kernel> {};
+
+TEST_P(ExactKernels, Run) {
+    constexpr uint32_t groups = 5;
+    accelerator::Accelerator device;
+    const std::span<uint32_t> results = device.memory().array<uint32_t>(8 * groups);
+    std::string text = GetParam().text;
+    text.replace(text.find("RESULTS"), 7, std::to_string(accelerator::addressOf(results.data())));
+    std::vector<uint32_t> expected;
+    for (uint32_t thread = 0; thread < 8 * groups; ++thread)
+        expected.push_back(GetParam().expected(thread % 8, thread / 8));
+
+    for (bool splitBarriers : {false, true})
+        for (uint32_t maxSpillCost : {10u, ~0u}) {
+            PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = maxSpillCost;
+            llvm::LLVMContext context;
+            std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
+            compileKernel(*kernel, splitBarriers);
+            PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = 10;
+            const accelerator::Image image = loadModule(device.memory(), *kernel);
+            for (uint32_t cores : {1u, 3u}) {
+                std::ranges::fill(results, 0);
+                device.run(image, {{groups, 1, 1}, cores});
+                EXPECT_EQ(std::vector(results.begin(), results.end()), expected)
+                    << (splitBarriers ? "split barriers, " : "") << cores << " cores, cost " << maxSpillCost;
+            }
+        }
+}
+
+INSTANTIATE_TEST_SUITE_P(, ExactKernels, testing::ValuesIn(kernels),
+                         [](const auto &info) { return std::string(info.param.name); });
+
+TEST(KernelErrors, LocalOfUnknownSizeFailsTheCompile) {
+    const std::string text = opening + "  %a = alloca i32, i32 %n\n  store volatile i32 1, i32* %a\n" +
+                             barrier + "  store volatile i32 2, i32* %a\n  ret void\n}\n";
+    for (bool splitBarriers : {false, true}) {
+        llvm::LLVMContext context;
+        std::string withAddress = text;
+        withAddress.replace(text.find("RESULTS"), 7, "64");
+        std::unique_ptr<llvm::Module> kernel = parseShader(context, withAddress, {8, 1, 1});
+        EXPECT_THROW(compileKernel(*kernel, splitBarriers), std::runtime_error);
+    }
+}
+
+} // namespace

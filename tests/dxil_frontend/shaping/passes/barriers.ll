@@ -1,0 +1,63 @@
+; The entry becomes a loop over continuations. What a barrier's spills write, the fills behind it read in that order.
+;
+; RUN: run_passes barriers < %s | FileCheck %s
+; RUN: env KNOB_MAX_SPILL_OPT_COST=4294967295 run_passes barriers < %s | FileCheck %s --check-prefix=CHEAP
+
+target datalayout = "e-p:32:32-i64:64-n8:16:32"
+declare void @meta.dx.op.barrier(i32, i8*)
+declare i32 @value()
+
+define void @main(i32 %a, i32* %out) section ".entrypoint" {
+  %b = mul i32 %a, %a
+  %c = mul i32 %b, %b
+  %d = call i32 @value()
+  %wide = zext i32 %d to i64
+  call void @meta.dx.op.barrier(i32 -1, i8* null)
+  store i32 %c, i32* %out
+  store i32 %d, i32* %out
+  %low = trunc i64 %wide to i32
+  store i32 %low, i32* %out
+  call void @meta.dx.op.barrier(i32 -1, i8* null)
+  store i32 %c, i32* %out
+  ret void
+}
+
+; CHECK-LABEL: define void @main(i32 %a, i32* %out) section ".entrypoint" {
+; CHECK:         %state_phi = phi i32 [ 0, %entry ], [ %next_state_phi, %state_done ]
+; CHECK:       state_exec_cf2:
+; CHECK-NEXT:    %next_state2 = call i32 @main_CF2(i32 %a, i32* %out)
+; CHECK:         %next_state_phi = phi i32 [ %next_state0, %state_exec_cf0 ], [ %next_state1, %state_exec_cf1 ], [ %next_state2, %state_exec_cf2 ]
+
+; CHECK-LABEL: define i32 @main_CF0(i32 %a, i32* %out) {
+; CHECK:         call void @meta.dx.op.barrier(i32 1, i8* null)
+; CHECK-NEXT:    [[SECOND:%.*]] = call i32 @meta.warp.spill(i32 %c, i32 0, i32 0)
+; CHECK-NEXT:    [[THIRD:%.*]] = call i32 @meta.warp.spill(i32 %d, i32 0, i32 [[SECOND]])
+; CHECK-NEXT:    call i32 @meta.warp.spill.1(i64 %wide, i32 0, i32 [[THIRD]])
+; CHECK-NEXT:    ret i32 1
+
+; CHECK-LABEL: define i32 @main_CF1(i32 %a, i32* %out) {
+; CHECK-NEXT:  .postbarrier.1:
+; CHECK-NEXT:    %c = call i32 @meta.warp.fill(i32 0)
+; CHECK-NEXT:    %d = call i32 @meta.warp.fill(i32 0)
+; CHECK-NEXT:    %wide = call i64 @meta.warp.fill.{{[0-9]+}}(i32 0)
+; CHECK-NEXT:    store i32 %c, i32* %out
+; CHECK:         call i32 @meta.warp.spill(i32 %c, i32 0, i32 0)
+; CHECK-NEXT:    ret i32 2
+
+; CHECK-LABEL: define i32 @main_CF2(
+; CHECK:         ret i32 -1
+
+; A value that is allowed to cost anything is made again, but not what needs a call. Each part of it is copied once.
+; CHEAP-LABEL: define i32 @main_CF1(
+; CHEAP-NEXT:  .postbarrier.1:
+; CHEAP-NEXT:    [[B:%.*]] = mul i32 %a, %a
+; CHEAP-NEXT:    %c = mul i32 [[B]], [[B]]
+; CHEAP-NEXT:    %d = call i32 @meta.warp.fill(i32 0)
+; CHEAP-NEXT:    %wide = call i64 @meta.warp.fill.{{[0-9]+}}(i32 0)
+; CHEAP-NEXT:    store i32 %c, i32* %out
+; CHEAP-NOT:     meta.warp.spill
+
+; CHECK:       !hasBarriers = !{[[ONE:![0-9]+]]}
+; CHECK:       !spillFillWarpSize = !{[[SIZE:![0-9]+]]}
+; CHECK:       [[ONE]] = !{i32 1}
+; CHECK:       [[SIZE]] = !{i32 16}
