@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "graph_file_generated.h"
+
 namespace {
 
 // Places where the task gets more fields, other types and another workload.
@@ -134,6 +136,32 @@ TEST(Dpu, UnsupportedTasks) {
          })
         EXPECT_EQ(createResult(edited(minimalNetwork, changes)), BP_RESULT_ERROR_UNSUPPORTED_FEATURE)
             << changes;
+}
+
+// Equal content isn't enough: only tasks that name the same table share their settings.
+TEST(Dpu, NeighboursShareTheirInvariant) {
+    const size_t start = minimalNetwork.find("{associated_barriers: {wait_barriers: [0]}, task_type: dpu");
+    const size_t end = minimalNetwork.find("]}],\nbinary_data");
+    const std::string task = minimalNetwork.substr(start, end - start);
+    std::string text = minimalNetwork;
+    Bytes blob = blobOf(edited(text.insert(end, "," + task), "consumer_count: 1 -> consumer_count: 2"));
+    const auto invariants = [&] {
+        const nn::QzCoreNetwork network(bp::verify_blob({blob.data(), blob.size(), 2}), 0);
+        return std::make_pair(network.invariants_.size(), network.invariants_[0].variant_count_);
+    };
+    EXPECT_EQ(invariants(), std::make_pair(size_t{2}, uint16_t{1}));
+
+    // Offsets lead forwards, so the task that lies first is the one that can take over the other's table.
+    const auto *tasks = bp::schema::GetGraphFile(blob.data())->task_lists()->Get(0)->content();
+    const bp::schema::DPUTask *first = tasks->Get(2)->task_as_dpu();
+    const bp::schema::DPUTask *second = tasks->Get(3)->task_as_dpu();
+    if (second < first)
+        std::swap(first, second);
+    uint8_t *const field = const_cast<uint8_t *>(
+        reinterpret_cast<const flatbuffers::Table *>(first)->GetAddressOf(bp::schema::DPUTask::VT_INVARIANT));
+    const auto offset = static_cast<uint32_t>(reinterpret_cast<const uint8_t *>(second->invariant()) - field);
+    std::memcpy(field, &offset, sizeof(offset));
+    EXPECT_EQ(invariants(), std::make_pair(size_t{1}, uint16_t{2}));
 }
 
 TEST(Dpu, VariantsOfOneInvariantAreCountedIn16Bits) {

@@ -123,8 +123,8 @@ TEST_F(Dump, WhatCannotBeWrittenFails) {
     EXPECT_EQ(dump(nullptr, BP_BUFFER_INFERENCE, "x", buffer), BP_RESULT_ERROR_INVALID_HANDLE);
     for (const uint32_t kind : {BP_BUFFER_KERNEL_DATA, BP_BUFFER_PATCH_TABLE})
         EXPECT_EQ(dump(&parser, kind, nowhere, buffer), BP_RESULT_ERROR_INVALID_ARGUMENT);
+    std::filesystem::create_directory("dump.txt"); // a build doesn't depend on its dump
     const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
-    takeFile("dump.txt");
     EXPECT_EQ(dump(&parser, BP_BUFFER_INFERENCE, nowhere, image), BP_RESULT_ERROR_INVALID_ARGUMENT);
 }
 

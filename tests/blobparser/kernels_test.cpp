@@ -75,6 +75,18 @@ TEST(Kernels, OneSliceRunsOnBothTiles) {
     }
 }
 
+TEST(Kernels, TheDeviceHasRoomForFourStacks) {
+    const Parser parser(
+        blobOf(edited(kernelNetwork, "stacks: [ -> stacks: [{locale: GFEmbeddedKernel}, {locale: "
+                                     "GFEmbeddedKernel}, {locale: GFEmbeddedKernel}, ")),
+        BP_FLAG_JRP);
+    bp_buffer_info_t info = addresses();
+    const auto mapped = parser.filled(BP_BUFFER_INFERENCE, &info).at<nn::MappedInference>(384);
+    EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[2], 0x40000400u);
+    EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[3], 0x40000C20u);
+    EXPECT_EQ(mapped.vqxRtConfigs_.act_rt_window_base, 0x40000400u);
+}
+
 TEST(Kernels, AFailedBuildLeavesNoTrace) {
     const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
     bp_buffer_info_t info = addresses();

@@ -43,9 +43,13 @@ struct Damage {
     std::vector<uint8_t> changes;
 };
 
-std::vector<uint8_t> everyChange() {
+void PrintTo(const Damage &damage, std::ostream *out) {
+    *out << damage.name;
+}
+
+std::vector<uint8_t> changesFrom(int first, int last) {
     std::vector<uint8_t> changes;
-    for (int change = 1; change < 256; change++)
+    for (int change = first; change <= last; change++)
         changes.push_back(change);
     return changes;
 }
@@ -69,9 +73,13 @@ TEST_P(Mutation, EveryByteAndEveryLength) {
     EXPECT_GT(accepted, 0u);
 }
 
+// All changes of the small network, in parts that can run side by side.
 const Damage damages[] = {
-    {"Minimal", minimalNetwork, BP_FLAG_JRP | allFlags, everyChange()},
-    {"MinimalGeneric", minimalNetwork, allFlags, everyChange()},
+    {"Minimal1", minimalNetwork, BP_FLAG_JRP | allFlags, changesFrom(1, 63)},
+    {"Minimal2", minimalNetwork, BP_FLAG_JRP | allFlags, changesFrom(64, 127)},
+    {"Minimal3", minimalNetwork, BP_FLAG_JRP | allFlags, changesFrom(128, 191)},
+    {"Minimal4", minimalNetwork, BP_FLAG_JRP | allFlags, changesFrom(192, 255)},
+    {"MinimalGeneric", minimalNetwork, allFlags, changesFrom(1, 255)},
     {"Kernels", kernelNetwork, BP_FLAG_JRP | allFlags, {1, 2, 4, 8, 16, 32, 64, 128, 255}},
     {"KernelsDeferred",
      kernelNetwork,

@@ -20,11 +20,11 @@ windows_t section_windows(std::span<const section_t> sections, std::span<const u
     return windows;
 }
 
-windows_t tensor_windows(std::span<const nn::UserTensor> tensors, const uint64_t *addresses) {
+windows_t tensor_windows(std::span<const uint64_t> sizes, const uint64_t *addresses) {
     windows_t windows;
-    windows.reserve(tensors.size());
-    for (size_t i = 0; i < tensors.size(); i++)
-        windows.push_back({addresses ? addresses[i] : 0, tensors[i].size});
+    windows.reserve(sizes.size());
+    for (size_t i = 0; i < sizes.size(); i++)
+        windows.push_back({addresses ? addresses[i] : 0, sizes[i]});
     return windows;
 }
 
@@ -124,9 +124,9 @@ image_dump_context_t bp_parser_impl::dump_context(const buffer_info_t &info, uin
     context.constants = {info.constants, constants_size()};
     context.scratch = {info.scratch, scratch_size()};
     for (size_t i = 0; info.inputs && i < std::min<size_t>(info.input_count, network_.inputs_.size()); i++)
-        context.inputs.push_back({info.inputs[i], network_.inputs_[i].size});
+        context.inputs.push_back({info.inputs[i], network_.inputs_[i]});
     for (size_t i = 0; info.outputs && i < std::min<size_t>(info.output_count, network_.outputs_.size()); i++)
-        context.outputs.push_back({info.outputs[i], network_.outputs_[i].size});
+        context.outputs.push_back({info.outputs[i], network_.outputs_[i]});
     return context;
 }
 

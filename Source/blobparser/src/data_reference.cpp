@@ -1,5 +1,6 @@
 #include "data_reference.h"
 
+#include "dim_order.h"
 #include "graph_file_generated.h"
 #include "numbers.h"
 #include "tensorblob.h"
@@ -104,31 +105,26 @@ bool readKernelRelativeAddress(const bp::schema::KernelDataReference &data, Rela
     }
 }
 
-bool readTensorRecord(const TensorReference &tensor, uint64_t defaultOrder, uint64_t flags,
-                      TensorRecord &record) {
-    record = {};
-    if (!hasShape(tensor))
-        return false;
-    record.ndims = tensor.dimensions()->size();
+std::optional<uint64_t> readTensorSize(const TensorReference &tensor, uint64_t defaultOrder) {
+    RelativeAddress address;
+    if (!hasShape(tensor) || !readRelativeAddress(tensor, 0, address))
+        return std::nullopt;
+    const uint32_t count = tensor.dimensions()->size();
     uint32_t dims[bp::most_dimensions];
     uint32_t strides[bp::most_dimensions];
-    for (uint32_t i = 0; i < record.ndims; i++) {
+    for (uint32_t i = 0; i < count; i++) {
         dims[i] = tensor.dimensions()->Get(i);
         strides[i] = bp::to_integer(tensor.strides()->Get(i + 1));
     }
-    const auto order = bp::dim_order_from_strides({dims, record.ndims}, {strides, record.ndims},
+    const auto order = bp::dim_order_from_strides({dims, count}, {strides, count},
                                                   tensor.order() ? tensor.order() : defaultOrder);
     if (!order || (tensor.order() && tensor.order() != *order))
-        return false;
+        return std::nullopt;
     const auto decoded = bp::decode_dim_order(*order);
     if (!decoded)
-        return false;
-    record.order = *order;
-    for (uint32_t i = 0; i < record.ndims; i++) {
-        record.dims[i] = dims[decoded->entries[i]];
-        record.strides[i] = strides[decoded->entries[i]];
-    }
-    return readRelativeAddress(tensor, flags, record.address);
+        return std::nullopt;
+    const uint8_t outermost = decoded->entries[count - 1];
+    return uint64_t{dims[outermost]} * strides[outermost];
 }
 
 bool readTransferShape(const TensorReference &tensor, TransferShape &shape) {

@@ -1,9 +1,8 @@
 // How the network names a piece of device data until an image is built and its buffers have addresses.
 #pragma once
 
-#include "dim_order.h"
-
 #include <cstdint>
+#include <optional>
 
 namespace bp::schema {
 struct KernelDataReference;
@@ -40,17 +39,9 @@ struct RelativeAddress {
 bool readRelativeAddress(const bp::schema::TensorReference &tensor, uint64_t flags, RelativeAddress &address);
 bool readKernelRelativeAddress(const bp::schema::KernelDataReference &data, RelativeAddress &address);
 
-// A tensor of the network's boundary, its dimensions in memory order, innermost first.
-struct TensorRecord {
-    uint64_t order = 0;
-    uint32_t ndims = 0;
-    uint32_t dims[bp::most_dimensions] = {};
-    uint32_t strides[bp::most_dimensions] = {}; // bytes
-    RelativeAddress address;
-};
-
-bool readTensorRecord(const bp::schema::TensorReference &tensor, uint64_t defaultOrder, uint64_t flags,
-                      TensorRecord &record);
+// The bytes that a tensor of the network's boundary covers. The dimensions' order by their strides must be
+// the one that the blob names; `defaultOrder` stands in where it names none.
+std::optional<uint64_t> readTensorSize(const bp::schema::TensorReference &tensor, uint64_t defaultOrder);
 
 // A tensor as a DMA engine sees it, in bytes: planes of lines. What the tensor is too contiguous for stays 0.
 struct TransferShape {

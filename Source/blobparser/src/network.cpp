@@ -18,17 +18,16 @@ using Tensors = flatbuffers::Vector<flatbuffers::Offset<TensorReference>>;
 // lines.
 constexpr uint64_t defaultOrder = 0x0123456789ABCEFD;
 
-std::vector<UserTensor> readTensors(const Tensors *tensors, uint64_t flags) {
-    std::vector<UserTensor> result;
-    result.reserve(tensors->size());
-    for (const TensorReference *tensor : *tensors) {
-        TensorRecord record;
-        if (!readTensorRecord(*tensor, defaultOrder, flags, record))
+std::vector<uint64_t> readTensors(const Tensors &tensors) {
+    std::vector<uint64_t> sizes;
+    sizes.reserve(tensors.size());
+    for (const TensorReference *tensor : tensors) {
+        const auto size = readTensorSize(*tensor, defaultOrder);
+        if (!size)
             bp::fail_format();
-        const uint32_t outermost = record.ndims - 1;
-        result.push_back({uint64_t{record.dims[outermost]} * record.strides[outermost]});
+        sizes.push_back(*size);
     }
-    return result;
+    return sizes;
 }
 
 constexpr uint8_t sliceResource = 6;
@@ -104,10 +103,10 @@ void QzCoreNetwork::parseHeader(const GraphHeader &header) {
 
     if (!header.net_input() || !header.net_output())
         bp::fail_format();
-    inputs_ = readTensors(header.net_input(), flags_);
-    outputs_ = readTensors(header.net_output(), flags_);
+    inputs_ = readTensors(*header.net_input());
+    outputs_ = readTensors(*header.net_output());
     if (const Tensors *profiling = header.profiling_output()) {
-        profiling_outputs_ = readTensors(profiling, flags_);
+        profiling_outputs_ = readTensors(*profiling);
         uint64_t offset = 0;
         for (const TensorReference *tensor : *profiling) {
             profiling_offsets_.push_back(offset);

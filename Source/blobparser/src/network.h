@@ -67,11 +67,6 @@ struct InvocationInfo {
     std::vector<RelativeAddress> outputs;
 };
 
-// A tensor of the network's boundary.
-struct UserTensor {
-    uint64_t size; // bytes that a transfer may touch
-};
-
 struct QzCoreNetwork {
     // Reads the whole blob; throws bp::exception if it can't be run.
     QzCoreNetwork(const bp::verified_blob_t &blob, uint64_t flags);
@@ -82,11 +77,12 @@ struct QzCoreNetwork {
     uint64_t imageSize() const;
 
     const uint64_t flags_;
-    const uint64_t blob_size_;
+    const uint64_t blob_size_; // lists that tasks share must not add up to more entries
 
-    std::vector<UserTensor> inputs_;
-    std::vector<UserTensor> outputs_;
-    std::vector<UserTensor> profiling_outputs_;
+    // Bytes that transfers may touch of each tensor.
+    std::vector<uint64_t> inputs_;
+    std::vector<uint64_t> outputs_;
+    std::vector<uint64_t> profiling_outputs_;
     std::vector<uint64_t> profiling_offsets_; // in the profiling buffer
     std::vector<bp::section_t> binary_data_;
     std::vector<bp::section_t> kernel_data_;
