@@ -1,5 +1,4 @@
-// Constants are copied as fast as memcpy does it; the rest takes time and memory in step with the number of
-// tasks.
+// Copies beside memcpy, and what a task costs in networks of different sizes.
 #include "graph_file_generated.h"
 #include "tensorblob.h"
 

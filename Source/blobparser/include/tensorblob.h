@@ -1,11 +1,12 @@
 /* tensorblob64: turns a compiled network (a blob) into the image that the accelerator's firmware runs.
  *
  * The usual order of calls:
- *   1. bpParserCreate                     the blob must stay in place and unchanged until bpParserDestroy
- *   2. bpParserGetBuffer, target NULL     the size of each buffer kind that is needed
- *   3. bpParserGetBuffer with a target    constants and kernel data, then the image with all device
- * addresses, then the patch table, which describes the last image built
+ *   1. bpParserCreate       The blob must stay in place and unchanged until the parser is destroyed.
+ *   2. bpParserGetBuffer    without a target, for the size of each buffer kind that is needed.
+ *   3. bpParserGetBuffer    with a target: constants and kernel data, then the image with the device
+ *                           addresses of all buffers, then the patch table of that image.
  *   4. bpParserDestroy
+ *
  * Every buffer belongs to the caller. No export throws, ends the process or prints. Calls on one parser must
  * not overlap; different parsers can be used on different threads.
  */
@@ -28,21 +29,19 @@ typedef uint32_t __bp_result_t;
 #define BP_RESULT_ERROR_UNKNOWN 0xCFFFFFFEu
 
 /* Flags of bpParserCreate. */
-#define BP_FLAG_BINARY_DATA 0x1u     /* without BP_FLAG_JRP: read the constants */
-#define BP_FLAG_JRP 0x2u             /* generation 3: all buffer kinds; the blob's kind must be 2 */
-#define BP_FLAG_DUMP_INFERENCE 0x4u  /* write "dump.txt" after building an image */
-#define BP_FLAG_RELAXED_KERNELS 0x8u /* accept barriers without producers or consumers */
-#define BP_FLAG_PATCH_ACTIVATIONS                                                                            \
-    0x20u                           /* patch entries for activation addresses; marks every patched place */
-#define BP_FLAG_PATCH_WEIGHTS 0x40u /* patch entries for weight addresses; marks every patched place */
-#define BP_FLAG_SINGLE_COPY 0x80u   /* one copy of the network, also if it uses one slice only */
-#define BP_FLAG_KERNEL_DATA 0x200u  /* without BP_FLAG_JRP: read the kernel data */
-#define BP_FLAG_COPY_KERNEL_DATA 0x400u    /* keep a copy of the kernel data */
-#define BP_FLAG_NAME_FALLBACK 0x800u       /* nameless second descriptors take the first one's name */
-#define BP_FLAG_DIRECT_KERNEL_DATA 0x1000u /* no patch entries for kernel data: its address is final */
-#define BP_FLAG_DIRECT_INFERENCE                                                                             \
-    0x2000u /* no patch entries for the image's own arrays: its address is final */
-#define BP_FLAG_DEFERRED_USER_BUFFERS 0x4000u /* the user's buffers come later: transfers may leave them */
+#define BP_FLAG_BINARY_DATA 0x1u              /* without BP_FLAG_JRP: read the constants */
+#define BP_FLAG_JRP 0x2u                      /* generation 3, with all buffer kinds; the blob's kind is 2 */
+#define BP_FLAG_DUMP_INFERENCE 0x4u           /* write "dump.txt" after building an image */
+#define BP_FLAG_RELAXED_KERNELS 0x8u          /* accept barriers without producers or consumers */
+#define BP_FLAG_PATCH_ACTIVATIONS 0x20u       /* patch entries for activations, too; marks their places */
+#define BP_FLAG_PATCH_WEIGHTS 0x40u           /* patch entries for weights, too; marks their places */
+#define BP_FLAG_SINGLE_COPY 0x80u             /* one copy of the network, also if it uses one slice only */
+#define BP_FLAG_KERNEL_DATA 0x200u            /* without BP_FLAG_JRP: read the kernel data */
+#define BP_FLAG_COPY_KERNEL_DATA 0x400u       /* keep a copy of the kernel data */
+#define BP_FLAG_NAME_FALLBACK 0x800u          /* nameless second descriptors take the first one's name */
+#define BP_FLAG_DIRECT_KERNEL_DATA 0x1000u    /* the kernel data's address is final: no patch entries */
+#define BP_FLAG_DIRECT_INFERENCE 0x2000u      /* the image's address is final: none for its own arrays */
+#define BP_FLAG_DEFERRED_USER_BUFFERS 0x4000u /* buffers come later: transfers may leave them */
 #define BP_FLAG_NO_BARRIER_WALK 0x8000u       /* leave all barrier masks and schedules empty */
 
 /* Buffer kinds of bpParserGetBuffer. */

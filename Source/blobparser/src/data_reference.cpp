@@ -148,8 +148,7 @@ bool readTransferShape(const TensorReference &tensor, TransferShape &shape) {
         return std::tie(a.stride, a.size, a.number) < std::tie(b.stride, b.size, b.number);
     });
 
-    // A gap between what one dimension covers and the next one's stride starts a new level: lines, then
-    // planes.
+    // A gap between what a dimension covers and the next one's stride starts a level: lines, then planes.
     uint32_t levelStride[2] = {};
     uint32_t levelWidth[2] = {};
     uint32_t levels = 0;

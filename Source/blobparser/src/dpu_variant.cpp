@@ -46,8 +46,7 @@ void setupWeightSize(const DPUInvariantSpec &spec, OperationClass operation, uin
     set_bits(registers.workload_size1, 0, 13, read);
 }
 
-// The part of the input that the workload reads, in the coordinates of the whole output or of one tile's
-// part.
+// The part of the input that the workload reads.
 void setupWindow(const DPUInvariantSpec &spec, const DPUVariantSpec &variant, uint32_t startY,
                  OperationClass operation, dpu_runtime::DPUVariantRegisters &registers) {
     if (spec.explicit_windows()) {

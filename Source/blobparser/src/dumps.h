@@ -30,8 +30,7 @@ constexpr char default_image_dump[] = "dump.txt";
 
 __bp_result_t dump_image(const char *file_name, const image_dump_context_t &context);
 
-// The handles of a table's entries are host addresses of buffer descriptors that begin with the buffer's
-// address.
+// The handles of a table's entries are host addresses of descriptors that begin with a buffer's address.
 __bp_result_t dump_address_patch_buffer(const char *file_name, uint64_t size, const uint8_t *table);
 
 __bp_result_t dump_kernel_data(const char *file_name, const kernel_layout_t &layout);

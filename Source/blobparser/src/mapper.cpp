@@ -130,8 +130,7 @@ void QzCoreInferenceMapper::placeArrays(uint8_t *image, uint64_t deviceAddress) 
 void QzCoreInferenceMapper::layOutCopies(uint8_t *image) {
     const uint32_t slices = network_.resources_.nn_slice_count_;
     const uint32_t copies = network_.copies();
-    // A single copy for more slices than there are tiles has nowhere to run, and one slice has one DMA
-    // engine.
+    // More slices than there are tiles have nowhere to run, and one slice has one DMA engine.
     if ((slices > 2 && copies > 0) || (slices == 1 && !network_.dma_tasks_[1].empty()))
         bp::fail_format();
 

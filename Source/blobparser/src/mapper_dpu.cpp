@@ -18,8 +18,7 @@ struct Broadcast {
     uint32_t cast; // 1: the engine writes to other tiles as well
 };
 
-// An output address says in bits 22 and 23 which tiles it is written to; the engine wants that in other
-// places.
+// An output address says in bits 22 and 23 which tiles are written; the engine wants that elsewhere.
 Broadcast decodeBroadcast(uint32_t address) {
     constexpr uint8_t otherTile[4] = {0, 2, 1, 0};
     const uint32_t code = address >> 22 & 3;

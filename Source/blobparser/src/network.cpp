@@ -14,8 +14,7 @@ using bp::schema::GraphHeader;
 using bp::schema::TensorReference;
 using Tensors = flatbuffers::Vector<flatbuffers::Offset<TensorReference>>;
 
-// Decides between dimensions of equal stride: the channels of a four-dimensional tensor come before its
-// lines.
+// Decides between dimensions of equal stride: of four dimensions the channels are the innermost.
 constexpr uint64_t defaultOrder = 0x0123456789ABCEFD;
 
 std::vector<uint64_t> readTensors(const Tensors &tensors) {

@@ -1,5 +1,4 @@
-// A compiled network as the records that its images are copied from, with what is needed to give them
-// addresses.
+// A compiled network: the records that images are copied from, and what gives them their addresses.
 #pragma once
 
 #include "blob.h"

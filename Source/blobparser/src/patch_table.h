@@ -1,5 +1,4 @@
-// Every place of an image that holds the address of a buffer, and the table that tells the caller how to
-// patch them.
+// The places of an image that hold addresses of buffers, and the table by which the caller patches them.
 #pragma once
 
 #include "data_reference.h"

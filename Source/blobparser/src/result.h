@@ -7,8 +7,7 @@
 
 namespace bp {
 
-// A failure on its way to the export that was called. Only the code leaves the library; the text is for
-// debuggers.
+// A failure on its way to the export that was called. Only the code leaves the library.
 class exception : public std::runtime_error {
 public:
     explicit exception(__bp_result_t code, std::source_location at = std::source_location::current());

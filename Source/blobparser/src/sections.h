@@ -1,5 +1,4 @@
-// Constant and kernel-data sections: where their bytes lie in the blob, and where they go in the caller's
-// buffers.
+// Constants and kernel data: where their bytes lie in the blob, and where they go in the caller's buffers.
 #pragma once
 
 #include "tensorblob.h"
