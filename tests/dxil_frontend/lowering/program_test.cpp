@@ -226,6 +226,7 @@ const std::vector<Wrong> wrongOperations = {
     {"%a = call i32 @dx.op.threadId.i32(i32 6, i32 1)", "operands of a wrong type"},
     {"%a = call float @dx.op.other(i32 8, float 1.0)", "the result has a wrong type"},
     {"%a = call float @dx.op.bits(i32 31, i32 7)", "the result has a wrong type"},
+    {"%a = call float @dx.op.bits(i32 95, i32 0)", "the result has a wrong type"},
     {"ret void\ndead:\n%a = call i32 @dx.op.threadId.i32(i32 127, i32 %a)\nbr label %dead\nunused:",
      "operands of a wrong type"},
     {"call void @synchronise()", "is used outside the shader's entry function"},
