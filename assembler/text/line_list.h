@@ -141,8 +141,6 @@ public:
     std::string_view lastText() const;
     InternedString lastFile() const { return runs_.back().file; }
 
-    size_t runCount() const { return runs_.size(); }
-
 private:
     mutable std::deque<LineRun> runs_; // each begins with a line that has text; looking at it loads it
     uint32_t nextLine_ = 0;            // number of a line that would follow the last one
