@@ -2,6 +2,7 @@
 
 #include "assembler/source/line_scanner.h"
 #include "assembler/source/preprocessor_directives.h"
+#include "assembler/text/character_block.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
@@ -29,17 +30,35 @@ bool isLongFile(std::streambuf &stream, std::streamoff size) {
     return stream.pubseekoff(0, std::ios::beg) == std::streampos(0) && end > size;
 }
 
-// Whether the preprocessor has something to do in these lines, or to say about them.
+// Whether the line that the point may begin is one for the preprocessor, or one that it complains about.
+bool beginsPreprocessorLine(std::string_view lines, size_t point) {
+    const std::string_view before = lines.substr(0, point);
+    if (!before.empty() && !before.ends_with('\n') && !before.ends_with("\n "))
+        return false;
+    const std::string_view line = lines.substr(point, lines.find('\n', point) - point);
+    return line == "." || preprocessorDirectiveIndex(directiveWord(line)) != PreprocessorDirective::None;
+}
+
+// Whether there is such a line among these, the first of which has no blank before it.
 bool concernsPreprocessor(std::string_view lines) {
-    for (size_t point = lines.find('.'); point != std::string_view::npos;
-         point = lines.find('.', point + 1)) {
-        const std::string_view before = lines.substr(0, point);
-        if (!before.empty() && !before.ends_with('\n') && !before.ends_with("\n ") && before != " ")
+    constexpr size_t blockSize = sizeof(CharacterBlock);
+    const auto isPoint = [&](size_t index) {
+        return lines[index] == '.' && beginsPreprocessorLine(lines, index);
+    };
+    if (isPoint(0))
+        return true;
+    size_t index = 1;
+    for (; index + blockSize <= lines.size(); index += blockSize) {
+        const CharacterBlock before = loadBlock(&lines[index - 1]);
+        if (!isAnySet((loadBlock(&lines[index]) == '.') & ((before == '\n') | (before == ' '))))
             continue;
-        const std::string_view line = lines.substr(point, lines.find('\n', point) - point);
-        if (line == "." || preprocessorDirectiveIndex(directiveWord(line)) != PreprocessorDirective::None)
-            return true;
+        for (size_t offset = 0; offset != blockSize; ++offset)
+            if (isPoint(index + offset))
+                return true;
     }
+    for (; index != lines.size(); ++index)
+        if (isPoint(index))
+            return true;
     return false;
 }
 
@@ -126,7 +145,8 @@ bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run
 }
 
 std::string_view SourceReader::FileLines::load() {
-    std::string text(size_, '\0');
+    std::string &text = reader_.textReadAgain_;
+    text.resize(size_);
     reader_.mainFile_.clear();
     reader_.mainFile_.seekg(offset_);
     reader_.mainFile_.read(text.data(), static_cast<std::streamsize>(size_));

@@ -12,6 +12,7 @@
 #include <fstream>
 #include <optional>
 #include <streambuf>
+#include <string>
 #include <string_view>
 
 class LineScanner;
@@ -71,6 +72,7 @@ private:
     Log::LogContext &log_;
     std::ifstream mainFile_;
     std::deque<FileLines> storedLines_;
-    TextStore readAgain_; // stored lines since parsing began
+    std::string textReadAgain_; // as it stands in the file
+    TextStore readAgain_;       // stored lines since parsing began
     bool isParsing_ = false;
 };
