@@ -55,7 +55,8 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     Kalmira2Assembler assembler(log, platform, object, section, analyzer ? &*analyzer : nullptr, options);
     Parser parser(log, reader, assembler, platform, preprocessor.symbols(), object, section, options);
     parser.reset();
-    preprocessor.run();
+    if (!preprocessor.run())
+        return false;
     try {
         parser.run();
     } catch (const Parser::AbortEx &) {

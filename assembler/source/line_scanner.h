@@ -8,6 +8,8 @@
 
 class LineScanner {
 public:
+    explicit LineScanner(bool startsInsideComment = false) : isInsideComment_(startsInsideComment) {}
+
     // Writes the lines of the text to out, each closed by a line feed, and leaves out behind the last of
     // them. A line can begin with a blank. That takes at most one byte more than the text has. The text may
     // end inside a comment, but not inside a line unless it is the file's last one. Stops at a character that
@@ -23,6 +25,6 @@ public:
 
 private:
     uint32_t lineCount_ = 0;
-    bool isInsideComment_ = false;
+    bool isInsideComment_;
     std::optional<uint8_t> badCharacter_;
 };

@@ -35,16 +35,16 @@ void Parser::reset() {
 }
 
 void Parser::run() {
-    // Only a bundle that is still open needs lines that were taken.
-    constexpr uint32_t linesBetweenReleases = 4096;
     LineList &lines = reader_.lines;
-    reader_.beginParsing();
-    for (uint32_t count = 1; !lines.empty(); ++count) {
+    const TextPiece *lastPiece = nullptr;
+    while (!lines.empty()) {
+        const TextPiece *piece = lines.frontRun().piece;
         SourceLine line = lines.takeFront();
         parseLine(line);
-        if (count >= linesBetweenReleases && !Kalmira2Assembler::isPipeSeparator(line.text())) {
-            reader_.releaseBefore(line);
-            count = 0;
+        // Of the lines taken only those of an open bundle are still needed.
+        if (piece != lastPiece && !Kalmira2Assembler::isPipeSeparator(line.text())) {
+            reader_.dropBefore(piece);
+            lastPiece = piece;
         }
     }
     commitLineRow();
@@ -94,7 +94,7 @@ void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
         std::optional<std::string> text = substituteExpressions(log_, line.text(), line.location());
         if (!text)
             return;
-        code = line.withText(reader_.texts.addLine(*text));
+        code = line.withText(reader_.texts.addLine(*text).text);
     }
     assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
     if (options_.debugInfo && section_.kind == CodeSection &&

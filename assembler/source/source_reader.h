@@ -1,78 +1,91 @@
-// Reads a source into lines without comments and superfluous white space, and owns the memory of all text
-// that is read or made on the way to the parser.
+// Reads sources into lines without comments and superfluous white space, and owns the memory of all text that
+// is read or made on the way to the parser.
 #pragma once
 
 #include "assembler/messages/log_context.h"
+#include "assembler/source/line_scanner.h"
+#include "assembler/source/raw_text.h"
 #include "assembler/text/interned_string.h"
 #include "assembler/text/line_list.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <fstream>
-#include <optional>
-#include <streambuf>
+#include <exception>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
-class LineScanner;
-
+// The main source is read piece by piece. Once the preprocessor is through with a piece, its text can leave
+// the memory; the parser has it read again. So a big source takes no more room than what becomes of it.
 class SourceReader {
 public:
     explicit SourceReader(Log::LogContext &log) : log_(log) {}
 
     // The main source; "-" is the standard input. False if there is nothing to assemble: what is wrong has
-    // been reported. Stretches of a big file that mean nothing to the preprocessor aren't kept but read again
-    // when their turn comes.
+    // been reported.
     bool openFile(std::string_view name);
-    // The main source from memory. It has no name, and the text is needed no longer afterwards.
+    // The main source from memory. It has no name, and has to stay there as long as its lines are used.
     bool openBuffer(const char *text, size_t length);
+
+    // Thrown where reading on meets an error in the main source, which has been reported: there is nothing to
+    // assemble.
+    class BrokenSource : public std::exception {};
+
+    // Reads on if all lines are taken. False at the source's end.
+    bool hasLines() { return !lines.empty() || readMore(); }
+    // Takes all lines still to come.
+    void skipAll();
+    // Lets the text of the pieces before this one go. Lines that were taken from them lose theirs.
+    void dropBefore(const TextPiece *piece);
+    // Frees all text. Only the names of the files stay.
+    void releaseText();
+
     // The lines of another file, up to the first error if there is one.
     LineList readIncluded(std::string_view name, Nesting nesting);
-
-    // From now on lines are taken once and in order, so that what is read again can go behind them.
-    void beginParsing() { isParsing_ = true; }
-    // Frees what was read again long before this line, which has been taken from the list.
-    void releaseBefore(const SourceLine &line) { readAgain_.releaseBefore(line.text()); }
-
-    // Frees all text. Only the names of the files stay.
-    void releaseText() {
-        texts = {};
-        readAgain_ = {};
-    }
 
     LineList lines;
     TextStore texts;
     StringPool names;
 
 private:
-    // A stretch of the main file that is read again when it is needed.
-    class FileLines final : public StoredLines {
-    public:
-        FileLines(SourceReader &reader, std::streamoff offset, size_t size, SourceLocation location)
-            : reader_(reader), offset_(offset), size_(size), location_(location) {}
-        std::string_view load() override;
-
-    private:
-        SourceReader &reader_;
-        std::streamoff offset_;
-        size_t size_;
-        SourceLocation location_;
+    struct Buffer {
+        std::unique_ptr<char[]> memory;
+        size_t size;
     };
 
-    // These take a run that has the file's name and put its lines behind those of the list.
-    bool readFile(LineRun run, LineList &into);
-    bool readLines(std::streambuf &stream, LineRun run, LineList &into);
-    // The offset is that of the text in the main file, if it can be read again.
-    bool scan(LineScanner &scanner, std::string_view text, LineRun run, LineList &into,
-              std::optional<std::streamoff> offset = {});
-    // What is to be said once the whole text is read.
-    bool finish(const LineScanner &scanner, LineRun run, const LineList &read);
+    // A part of the main source.
+    class Piece : public TextPiece {
+    public:
+        Piece(SourceReader &reader, uint64_t offset, size_t size, const LineScanner &scanner);
+
+        // Scans the raw text, and returns the size of what it becomes.
+        uint32_t scan(LineScanner &scanner, std::string_view raw);
+        void drop();
+
+    private:
+        void restore() override;
+
+        SourceReader &reader_;
+        uint64_t offset_; // in the raw text
+        size_t size_;
+        bool startsInsideComment_;
+        Buffer buffer_{};
+    };
+
+    bool readFirst();
+    bool readMore();
+    // These report what ended the scan before its time, if anything did.
+    bool checkCharacters(const LineScanner &scanner, InternedString file);
+    bool checkEnd(const LineScanner &scanner);
 
     Log::LogContext &log_;
-    std::ifstream mainFile_;
-    std::deque<FileLines> storedLines_;
-    std::string textReadAgain_; // as it stands in the file
-    TextStore readAgain_;       // stored lines since parsing began
-    bool isParsing_ = false;
+    RawText main_;
+    uint64_t position_ = 0; // in the main source
+    LineScanner scanner_;
+    InternedString mainName_;
+    std::deque<Piece> pieces_;
+    std::vector<Piece *> present_; // those with their text
+    std::vector<Buffer> spareBuffers_;
 };

@@ -5,117 +5,95 @@
 
 char *TextStore::reserve(size_t bytes) {
     if (bytes > room_) {
-        constexpr size_t LargestBlock = 1 << 18;
+        constexpr size_t LargestBlock = 1 << 20;
         room_ = std::max(bytes, nextBlock_);
         nextBlock_ = std::min(2 * nextBlock_, LargestBlock);
         // Left as it is: pages that no text reaches cost nothing.
-        blocks_.push_back({std::make_unique_for_overwrite<char[]>(room_), room_});
-        free_ = blocks_.back().memory.get();
+        free_ = blocks_.emplace_back(room_).memory.get();
     }
     return free_;
 }
 
-std::string_view TextStore::keep(size_t bytes) {
-    std::string_view kept(free_, bytes);
+KeptText TextStore::keep(size_t bytes) {
+    KeptText kept{{free_, bytes}, &blocks_.back()};
     free_ += bytes;
     room_ -= bytes;
     return kept;
 }
 
-std::string_view TextStore::addLine(std::string_view text) {
+KeptText TextStore::addLine(std::string_view text) {
     char *copy = reserve(text.size() + 1);
     std::copy(text.begin(), text.end(), copy);
     copy[text.size()] = '\n';
-    return keep(text.size() + 1).substr(0, text.size());
-}
-
-void TextStore::releaseBefore(std::string_view text) {
-    if (blocks_.size() < 2 || blocks_.front().holds(text.data()))
-        return;
-    auto isHere = [text](const Block &block) { return block.holds(text.data()); };
-    auto block = std::find_if(blocks_.begin(), blocks_.end(), isHere);
-    if (block != blocks_.end())
-        blocks_.erase(blocks_.begin(), block);
-}
-
-void LineRun::load() {
-    if (!stored)
-        return;
-    const std::string_view lines = stored->load();
-    text = lines.data();
-    end = text + lines.size();
-    stored = nullptr;
+    KeptText kept = keep(text.size() + 1);
+    kept.text.remove_suffix(1);
+    return kept;
 }
 
 SourceLine LineRun::first() const {
-    const void *lineEnd = std::memchr(text, '\n', end - text);
-    return {{text, static_cast<const char *>(lineEnd)}, line, file};
+    const char *text = piece->text() + begin;
+    const void *lineFeed = std::memchr(text, '\n', end - begin);
+    return {{text, static_cast<const char *>(lineFeed)}, line, file};
 }
 
-void LineRun::dropFirst(std::string_view firstText) {
-    text += firstText.size() + 1;
+void LineRun::dropFirst(size_t length) {
+    begin += static_cast<uint32_t>(length + 1);
     line += !hasOneNumber;
     skipToText();
 }
 
-bool LineRun::reaches(const char *next) const {
-    return end && (end == next || (end + 1 == next && *end == ' '));
+void LineRun::skipToText() {
+    const char *text = piece->text();
+    for (; begin != end && (text[begin] == '\n' || text[begin] == ' '); ++begin)
+        line += text[begin] == '\n' && !hasOneNumber;
 }
 
-LineList::Iterator::Iterator(Runs::iterator next, Runs::iterator end) : next_(next), end_(end) {
-    startNextRun();
+bool LineRun::reaches(const TextPiece *ofPiece, uint32_t next) const {
+    return piece == ofPiece && (end == next || (end + 1 == next && piece->text()[end] == ' '));
 }
 
-void LineList::Iterator::startNextRun() {
-    if (next_ == end_)
-        return;
-    next_->load();
-    run_ = *next_++;
+LineList::Iterator::Iterator(Runs::const_iterator next, Runs::const_iterator end) : next_(next), end_(end) {
+    if (next_ != end_)
+        run_ = *next_++;
 }
 
 LineList::Iterator &LineList::Iterator::operator++() {
-    run_.dropFirst(run_.first().text());
-    if (run_.isEmpty())
-        startNextRun();
+    run_.dropFirst(run_.first().text().size());
+    if (run_.isEmpty() && next_ != end_)
+        run_ = *next_++;
     return *this;
 }
 
 SourceLine LineList::takeFront() {
     LineRun &run = runs_.front();
-    run.load();
     SourceLine line = run.first();
-    run.dropFirst(line.text());
+    run.dropFirst(line.text().size());
     if (run.isEmpty())
         runs_.pop_front();
     return line;
 }
 
 void LineList::moveCodeTo(LineList &other) {
-    while (!runs_.empty() && (runs_.front().stored || *runs_.front().text != '.')) {
+    while (!runs_.empty() && runs_.front().firstCharacter() != '.') {
         LineRun &rest = runs_.front();
-        if (rest.stored) {
-            other.runs_.push_back(rest);
-            runs_.pop_front();
-            continue;
-        }
         LineRun code = rest;
-        do {
-            const void *lineFeed = std::memchr(rest.text, '\n', rest.end - rest.text);
-            rest.dropFirst({rest.text, static_cast<const char *>(lineFeed)});
-        } while (!rest.isEmpty() && *rest.text != '.');
-        code.end = rest.text;
+        do
+            rest.dropFirst(rest.first().text().size());
+        while (!rest.isEmpty() && rest.firstCharacter() != '.');
+        code.end = rest.begin;
         other.append(code, rest.line);
         if (rest.isEmpty())
             runs_.pop_front();
     }
 }
 
-void LineList::append(const SourceLine &line) {
+void LineList::append(const SourceLine &line, TextPiece *piece) {
     std::string_view text = line.text();
     if (text.empty())
         return;
-    const char *end = text.data() + text.size() + 1;
-    if (!runs_.empty() && runs_.back().reaches(text.data()) && runs_.back().file == line.file()) {
+    const uint32_t begin = static_cast<uint32_t>(text.data() - piece->text());
+    const uint32_t end = begin + static_cast<uint32_t>(text.size() + 1);
+    if (!runs_.empty() && runs_.back().reaches(piece, begin) && runs_.back().file == line.file()) {
         LineRun &last = runs_.back();
         // A run of a single line can still become one of either kind.
         if (line.line() == last.line && nextLine_ == last.line + 1u)
@@ -126,8 +104,12 @@ void LineList::append(const SourceLine &line) {
             return;
         }
     }
-    runs_.push_back(
-        {.text = text.data(), .end = end, .file = line.file(), .line = line.line(), .nesting = nesting_});
+    runs_.push_back({.piece = piece,
+                     .begin = begin,
+                     .end = end,
+                     .file = line.file(),
+                     .line = line.line(),
+                     .nesting = nesting_});
     nextLine_ = line.line() + 1;
 }
 
@@ -135,7 +117,7 @@ void LineList::append(LineRun run, uint32_t nextLine) {
     run.skipToText();
     if (run.isEmpty())
         return;
-    if (!run.stored && !runs_.empty() && runs_.back().reaches(run.text) && runs_.back().file == run.file &&
+    if (!runs_.empty() && runs_.back().reaches(run.piece, run.begin) && runs_.back().file == run.file &&
         !runs_.back().hasOneNumber && !run.hasOneNumber && nextLine_ == run.line)
         runs_.back().end = run.end;
     else
@@ -150,8 +132,8 @@ void LineList::prepend(LineRun run) {
 }
 
 std::string_view LineList::lastText() const {
-    runs_.back().load();
-    std::string_view text(runs_.back().text, runs_.back().end - runs_.back().text);
+    const LineRun &last = runs_.back();
+    std::string_view text(last.piece->text() + last.begin, last.end - last.begin);
     text = text.substr(0, text.find_last_not_of("\n ") + 1);
     text = text.substr(text.rfind('\n') + 1);
     return text.substr(text.find_first_not_of(' '));
