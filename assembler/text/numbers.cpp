@@ -45,9 +45,11 @@ bool parsePlainDecimal(std::string_view text, uint64_t &value) {
     return true;
 }
 
-bool parseSignedDecimal(std::string_view text, uint64_t &value) {
+bool parseSignedDigits(std::string_view text, int base, uint64_t &value) {
     const bool isNegative = takeSign(text);
-    if (!parseDigits(text, 10, value))
+    if (base == 16 && text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'X')
+        text.remove_prefix(2);
+    if (!parseDigits(text, base, value))
         return false;
     if (isNegative)
         value = 0 - value;
@@ -167,11 +169,20 @@ bool parseInt32AndKind(std::string_view text, int32_t &value, bool &isDecimal) {
 }
 
 bool parseDecimal64(std::string_view text, uint64_t &value) {
-    return parsePlainDecimal(text, value) || parseSignedDecimal(text, value);
+    return parsePlainDecimal(text, value) || parseSignedDigits(text, 10, value);
 }
+bool parseHex64(std::string_view text, uint64_t &value) {
+    return parseSignedDigits(text, 16, value);
+}
+
 bool parseDecimalInt32(std::string_view text, int32_t &value) {
     uint64_t number;
     return parseDecimal64(text, number) && storeInt32(number, value);
+}
+
+bool parseHexInt32(std::string_view text, int32_t &value) {
+    uint64_t number;
+    return parseHex64(text, number) && storeInt32(number, value);
 }
 
 bool parseHalf(std::string_view text, uint16_t &half, NumberType &type) {
