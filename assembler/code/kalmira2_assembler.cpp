@@ -280,7 +280,7 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
     aliases.labelDefined(name);
     if (isElfSymbol && (isData || section.kind == NoBitsSection))
         ++object.dataLabelCount;
-    if (isElfSymbol && section.kind == CodeSection && object.findSymbol(name) >= 0) // ":" has no name
+    if (isElfSymbol && section.kind == CodeSection)
         functionSymbols.push_back(static_cast<uint32_t>(object.findSymbol(name)));
     if (name.starts_with(".Lfunc_end"))
         endFunction();

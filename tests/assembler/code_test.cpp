@@ -334,8 +334,8 @@ TEST(Code, AliasesWaitForTheirTarget) {
     }
 }
 
-TEST(Code, ALabelWithoutANameEndsNoFunction) {
-    EXPECT_EQ(assemble("6540xx", ":\n.I:\n.Lfunc_end0:\nNOP"), "07 ");
+TEST(Code, LabelsWithoutANameAreRefused) {
+    EXPECT_EQ(assemble("6540xx", ":\n.Lfunc_end0:\nNOP"), "07 " + error("Label without a name", 1));
 }
 
 TEST(Code, LabelsBecomeSymbols) {

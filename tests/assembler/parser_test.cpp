@@ -263,8 +263,6 @@ TEST(Parser, Symbols) {
 
 TEST(Parser, Diagnostics) {
     check({
-        {".code\n:\n.I:\n.Lfunc_end0:", "",
-         "Label without a name at line 2\nLabel without a name at line 3\n"},
         {".foo 1\n.Text\n# 12 \"a.c\"\n.err stop here\n.cfi_sections .debug_frame", "",
          "Unknown preprocessor directive \".foo\" at line 1\nUnknown preprocessor directive \".Text\" at "
          "line 2\n"
