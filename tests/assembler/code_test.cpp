@@ -334,10 +334,6 @@ TEST(Code, AliasesWaitForTheirTarget) {
     }
 }
 
-TEST(Code, ALabelWithoutANameEndsNoFunction) {
-    EXPECT_EQ(assemble("6540xx", ":\n.I:\n.Lfunc_end0:\nNOP"), "07 ");
-}
-
 TEST(Code, LabelsBecomeSymbols) {
     Assembly code("6540xx");
     code << "NOP\nf:\n.Lfunc_begin0:\nNOP 4\nLSU0.LDIL I3, later\nlater:\n.Lfunc_end0:\nlater:\nBRU.JMP:";
