@@ -1,6 +1,6 @@
 // Assembles sources of growing size with orvaAsm and with the system's own assembler, in turn and on one
 // core, and prints lines a second and peak memory for each line. Both get the same number of instruction
-// lines.
+// lines. The last column tells how many times as long orvaAsm takes if it checks the timing as well.
 #include "platform/library.h"
 
 #include <sched.h>
@@ -125,17 +125,20 @@ int main() {
     std::filesystem::create_directory(folder);
     const std::string tool = platform::ownFolder() / "orvaAsm";
     const std::string ours = folder / "ours.s", theirs = folder / "theirs.s", object = folder / "object.o";
-    std::printf("%-16s %9s %12s %12s %6s %14s\n", "source", "lines", "orvaAsm", "as", "times",
-                "bytes a line");
+    std::printf("%-16s %9s %12s %12s %6s %14s %8s\n", "source", "lines", "orvaAsm", "as", "times",
+                "bytes a line", "checked");
     for (const Case &source : cases) {
         writeSource(ours, vexla, source);
         writeSource(theirs, x86, source);
-        const auto [our, their] =
-            compare({tool.c_str(), "--cv", "6540xx", "-a", ours.c_str(), "-o", object.c_str()},
-                    {"as", "--64", theirs.c_str(), "-o", object.c_str()});
-        std::printf("%-16s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f\n", source.name, source.lines,
+        const std::vector<const char *> checked = {tool.c_str(), "--cv", "6540xx",
+                                                   ours.c_str(), "-o",   object.c_str()};
+        std::vector<const char *> unchecked = checked;
+        unchecked.push_back("-a");
+        const auto [our, their] = compare(unchecked, {"as", "--64", theirs.c_str(), "-o", object.c_str()});
+        const auto [without, with] = compare(unchecked, checked);
+        std::printf("%-16s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f %8.1f\n", source.name, source.lines,
                     source.lines / our.seconds, source.lines / their.seconds, their.seconds / our.seconds,
-                    our.bytes / source.lines, their.bytes / source.lines);
+                    our.bytes / source.lines, their.bytes / source.lines, with.seconds / without.seconds);
     }
     std::filesystem::remove_all(folder);
 }
