@@ -32,8 +32,8 @@ int32_t moveLoadCycle(int32_t cycle, int32_t delay) {
 } // namespace
 
 AnalyzerTable::AnalyzerTable(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
-    : entries_(tables::analyzerEntries(timingTableOf(chip.family))) {
-    if (timingTableOf(chip.family) != tables::TimingTableId::KT7xxx)
+    : entries_(tables::analyzerEntries(timingTableOf(chip.family))), positions_(entries_.size()) {
+    if (!chip.isFirstGeneration())
         loadDelay_ = forceLoadDelay;
 }
 
@@ -44,13 +44,22 @@ int32_t AnalyzerTable::indexOf(std::string_view mnemonic) const {
     return static_cast<int32_t>(found - entries_.begin());
 }
 
-std::span<const tables::AnalyzerEntry> AnalyzerTable::variantsOf(int32_t index) const {
-    auto rest = entries_.subspan(static_cast<size_t>(index));
-    std::string_view mnemonic = rest.front().mnemonic();
-    size_t count = 1;
-    while (count < rest.size() && rest[count].mnemonic() == mnemonic)
-        ++count;
-    return rest.first(count);
+const std::vector<TimedVariant> &AnalyzerTable::prepareVariants(int32_t index) const {
+    std::vector<TimedVariant> &variants = variants_.emplace_back();
+    positions_[static_cast<size_t>(index)] = static_cast<uint16_t>(variants_.size());
+    const std::string_view mnemonic = (*this)[index].mnemonic();
+    for (const tables::AnalyzerEntry &entry : entries_.subspan(static_cast<size_t>(index))) {
+        if (entry.mnemonic() != mnemonic)
+            break;
+        TimedVariant variant{.index = index++, .format = 0, .flags = entry.flags(), .uses = {}};
+        const std::string_view format = entry.format();
+        for (size_t i = 0; i < format.size(); ++i)
+            variant.format |= uint64_t{static_cast<uint8_t>(format[i])} << 8 * i;
+        for (size_t i = 0; i < entry.useCount(); ++i)
+            variant.uses.push_back(use(entry, i));
+        variants.push_back(std::move(variant));
+    }
+    return variants;
 }
 
 tables::ResourceUse AnalyzerTable::use(const tables::AnalyzerEntry &entry, size_t index) const {

@@ -75,13 +75,14 @@ void ObjectFile::makeNoBits() {
 }
 
 int32_t ObjectFile::findSymbol(std::string_view name) const {
-    const auto found = symbolIndex_.find(withoutHiddenMark(name));
-    return found == symbolIndex_.end() ? -1 : static_cast<int32_t>(found->second);
+    name = withoutHiddenMark(name);
+    return static_cast<int32_t>(symbolIndex_.find(
+        StringHash()(name), [&](uint32_t index) { return nameOf(elfSymbols[index]) == name; }));
 }
 
 int32_t ObjectFile::findLocalSymbol(std::string_view name) const {
-    const auto found = localSymbolIndex_.find(name);
-    return found == localSymbolIndex_.end() ? -1 : static_cast<int32_t>(found->second);
+    return static_cast<int32_t>(localSymbolIndex_.find(
+        StringHash()(name), [&](uint32_t index) { return localSymbols[index].name == name; }));
 }
 
 const Symbol *ObjectFile::functionBegin(uint32_t sectionIndex) const {
@@ -130,14 +131,16 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
 
 // Always false: the symbol doesn't stand in elfSymbols.
 bool ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
-    const auto [known, isNew] = localSymbolIndex_.try_emplace(std::string(definition.name),
-                                                              static_cast<uint32_t>(localSymbols.size()));
-    if (isNew)
-        localSymbols.push_back({.name = known->first});
+    int32_t index = findLocalSymbol(definition.name);
+    if (index < 0) {
+        index = static_cast<int32_t>(localSymbols.size());
+        localSymbolIndex_.add(StringHash()(definition.name), static_cast<uint32_t>(index));
+        localSymbols.push_back({.name = std::string(definition.name)});
+    }
     if (definition.value == Symbol::Undefined)
         return false;
 
-    Symbol &symbol = localSymbols[known->second];
+    Symbol &symbol = localSymbols[index];
     if (symbol.offset != Symbol::Undefined) {
         log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
         return false;
@@ -145,7 +148,7 @@ bool ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefin
     symbol.offset = definition.value;
     symbol.sectionIndex = definition.sectionIndex;
     if (definition.name.find(".Lfunc_begin") != std::string_view::npos)
-        functionBegins_[symbol.sectionIndex] = known->second;
+        functionBegins_[symbol.sectionIndex] = static_cast<uint32_t>(index);
     return false;
 }
 
@@ -161,7 +164,7 @@ void ObjectFile::addElfSymbol(const ObjectSymbolDefinition &definition) {
     if (!name.empty()) {
         symbol.nameOffset = static_cast<uint32_t>(symbolNames.size());
         symbolNames.append(name).push_back('\0');
-        symbolIndex_.emplace(name, static_cast<uint32_t>(elfSymbols.size()));
+        symbolIndex_.add(StringHash()(name), static_cast<uint32_t>(elfSymbols.size()));
     }
     elfSymbols.push_back(symbol);
 }

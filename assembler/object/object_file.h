@@ -3,6 +3,7 @@
 #pragma once
 
 #include "assembler/messages/log_context.h"
+#include "assembler/text/hash_index.h"
 #include "assembler/text/source_line.h"
 #include "assembler/text/string_map.h"
 
@@ -188,8 +189,8 @@ private:
     bool defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
     void addElfSymbol(const ObjectSymbolDefinition &definition);
 
-    StringMap<uint32_t> symbolIndex_; // the first of elfSymbols with a name
-    StringMap<uint32_t> localSymbolIndex_;
+    HashIndex symbolIndex_; // the first of elfSymbols with a name
+    HashIndex localSymbolIndex_;
     StringMap<uint32_t> sectionIndex_;                      // by type and name
     std::unordered_map<uint32_t, uint32_t> functionBegins_; // by section, in localSymbols
     uint64_t bytesElsewhere_ = 0;                           // written by all sections but the current one

@@ -1,6 +1,10 @@
 #include "assembler/source/line_scanner.h"
 
+#include "assembler/text/character_block.h"
+
+#include <algorithm>
 #include <array>
+#include <cstring>
 
 namespace {
 
@@ -54,8 +58,44 @@ struct Output {
     }
 };
 
+Kind kindOf(char character) {
+    return kinds[static_cast<uint8_t>(character)];
+}
 bool isBadInCode(char character) {
-    return kinds[static_cast<uint8_t>(character)] == Kind::Bad;
+    return kindOf(character) == Kind::Bad;
+}
+
+CharacterBlock arePlain(CharacterBlock characters) {
+    CharacterBlock others =
+        (characters == '"') | (characters == '/') | (characters == '\\') | (characters == 0x7F);
+    return (characters > ' ') & ~others;
+}
+
+// Copies the text up to the first place that needs a closer look, and returns how many lines ended before.
+// Most of a source is words with a single blank between them or before the first; that one stays until the
+// line is read.
+uint32_t copyPlainText(const char *&next, const char *end, char *&out) {
+    constexpr ptrdiff_t size = sizeof(CharacterBlock);
+    uint32_t lines = 0;
+    while (end - next >= size) {
+        CharacterBlock characters = loadBlock(next);
+        CharacterBlock plain = arePlain(characters);
+        CharacterBlock lineFeeds = characters == '\n';
+        CharacterBlock blanks = (characters == ' ') | (characters == '\t');
+        CharacterBlock beforePlain = __builtin_shufflevector(plain, CharacterBlock{}, 1, 2, 3, 4, 5, 6, 7, 8,
+                                                             9, 10, 11, 12, 13, 14, 15, 16);
+        CharacterBlock normalised = (characters & ~blanks) | (blanks & ' ');
+        std::memcpy(out, &normalised, size);
+        ptrdiff_t copied = countLeadingSet(plain | lineFeeds | (blanks & beforePlain));
+        // Whether a blank at the end is one of these shows with the next sixteen.
+        bool isAll = copied >= size - 1;
+        lines += isAll ? countSet(lineFeeds) : std::count(next, next + copied, '\n');
+        next += copied;
+        out += copied;
+        if (!isAll)
+            break;
+    }
+    return lines;
 }
 
 } // namespace
@@ -66,23 +106,35 @@ void LineScanner::scan(std::string_view text, char *&out) {
     Output output{out};
     State state = isInsideComment_ ? State::Block : State::LineStart;
     State beforeSlash = State::LineStart; // also before a comment
-    const char *lineStart = next;
     badCharacter_.reset();
 
     auto finishLine = [&] {
         if (state == State::Slash)
             output.put('/');
         output.finishLine();
-        out = output.end;
         state = state == State::Block || state == State::BlockStar ? State::Block : State::LineStart;
         beforeSlash = State::LineStart;
         ++lineCount_;
-        lineStart = next;
+    };
+    // The line that holds the character is given up.
+    auto stopAt = [&](char character) {
+        badCharacter_ = character;
+        while (output.end != out && output.end[-1] != '\n')
+            --output.end;
+        out = output.end;
     };
 
     while (next != end) {
+        if ((state == State::LineStart || state == State::Code) && !output.blanks) {
+            const char *begin = next;
+            lineCount_ += copyPlainText(next, end, output.end);
+            if (next != begin)
+                state = next[-1] == '\n' ? State::LineStart : State::Code;
+            if (next == end)
+                break;
+        }
         char character = *next++;
-        Kind kind = kinds[static_cast<uint8_t>(character)];
+        Kind kind = kindOf(character);
         if (kind == Kind::LineFeed || kind == Kind::CarriageReturn) {
             if (kind == Kind::CarriageReturn && next != end && *next == '\n')
                 ++next;
@@ -96,8 +148,6 @@ void LineScanner::scan(std::string_view text, char *&out) {
             switch (kind) {
             case Kind::Plain:
                 output.put(character);
-                while (next != end && kinds[static_cast<uint8_t>(*next)] == Kind::Plain)
-                    *output.end++ = *next++;
                 state = State::Code;
                 break;
             case Kind::Space:
@@ -118,8 +168,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
                 state = State::Slash;
                 break;
             default:
-                badCharacter_ = character;
-                return;
+                return stopAt(character);
             }
             break;
         case State::Slash:
@@ -128,8 +177,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
             } else if (character == '/') {
                 state = State::LineComment;
             } else if (isBadInCode(character)) {
-                badCharacter_ = character;
-                return;
+                return stopAt(character);
             } else {
                 output.put('/');
                 output.put(character);
@@ -138,8 +186,7 @@ void LineScanner::scan(std::string_view text, char *&out) {
             break;
         case State::Escape:
             if (isBadInCode(character)) {
-                badCharacter_ = character;
-                return;
+                return stopAt(character);
             }
             output.put(character);
             state = State::Code;
@@ -173,7 +220,8 @@ void LineScanner::scan(std::string_view text, char *&out) {
             break;
         }
     }
-    if (next != lineStart)
+    if (!text.empty() && text.back() != '\n' && text.back() != '\r')
         finishLine();
+    out = output.end;
     isInsideComment_ = state == State::Block;
 }

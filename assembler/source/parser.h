@@ -59,8 +59,8 @@ private:
 
     // parser.cpp
     void parseLine(const SourceLine &line);
-    void parseCodeLine(const SourceLine &line);
-    bool usesForeignComment(std::string_view text) const;
+    void parseCodeLine(const SourceLine &line, bool hasMarks);
+    static bool usesForeignComment(std::string_view text);
     void reportNonCStyleComment(const SourceLine &line);
     void dispatchDirective(const SourceLine &line);
     void carryOut(Directive directive, std::string_view operands, const SourceLine &line);

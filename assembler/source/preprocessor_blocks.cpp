@@ -49,15 +49,16 @@ void Preprocessor::include(const SourceLine &line) {
 
 std::optional<LineList> Preprocessor::takeBlock() {
     LineList body(nesting_);
-    while (!source().empty()) {
+    while (hasLines()) {
+        TextPiece *piece = source().frontRun().piece;
         SourceLine line = source().takeFront();
         std::string_view text = line.text();
         if (!text.starts_with('.')) {
-            body.append(line);
+            body.append(line, piece);
         } else if (preprocessorDirectiveIndex(directiveWord(text)) == PreprocessorDirective::EndRepeat) {
             return body;
         } else {
-            source().clear();
+            reader_.skipAll();
         }
     }
     return std::nullopt;
@@ -121,7 +122,7 @@ void Preprocessor::repeatIrpBody(const LineList &body, std::string_view paramete
             text.append(line.text(), position);
             if (!limits_.allowBytes(text.size() + ExpansionLimits::LineOverhead, location))
                 return;
-            expanded.append(line.withText(texts().addLine(text)));
+            expanded.append(line, texts().addLine(text));
         }
     }
     source().prepend(expanded);

@@ -17,6 +17,7 @@ public:
     // Removes the oldest definition of the name; false if there is none.
     bool remove(std::string_view name);
     void clear();
+    bool empty() const { return byFirstToken_.empty(); }
 
     // The value of the oldest definition of the name.
     std::optional<std::string_view> find(std::string_view name) const;

@@ -111,5 +111,7 @@ void Parser::directiveAlias(std::string_view operands, const SourceLine &line) {
     std::string_view rest = afterFirstToken(operands, operandDelimiters);
     if (name.empty() || rest.empty())
         return log_.report(Log::ERR_INVALID_ALIAS_ARGS(line.location()));
-    assembler_.addAlias(firstToken(rest, operandDelimiters), name, line);
+    // The statement is reported at the end of the file if nothing comes of it.
+    assembler_.addAlias(firstToken(rest, operandDelimiters), name,
+                        line.withText(reader_.texts.addLine(line.text()).text));
 }

@@ -1,4 +1,6 @@
+#include "assembler/code/bundle_layout.h"
 #include "assembler/code/kalmira2_assembler.h"
+#include "assembler/code/keyword_operands.h"
 #include "assembler/text/line_list.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +8,12 @@
 #include <sstream>
 
 namespace {
+
+std::string hexadecimal(uint8_t byte) {
+    char digits[4];
+    std::snprintf(digits, sizeof(digits), "%02X ", byte);
+    return digits;
+}
 
 // One source through the instruction assembler. Directives only stand between the lines, as for the
 // look-ahead.
@@ -28,7 +36,7 @@ public:
         LineList list;
         uint32_t number = 0;
         for (std::string line; std::getline(lines, line);)
-            list.append(SourceLine(texts_.addLine(line), ++number, pool_.intern("a.s")));
+            list.append(SourceLine({}, ++number, pool_.intern("a.s")), texts_.addLine(line));
         while (!list.empty()) {
             SourceLine line = list.takeFront();
             const std::string_view text = line.text();
@@ -47,11 +55,8 @@ public:
     // The section's bytes; behind them what was reported, if anything.
     std::string result() const {
         std::string text;
-        for (uint8_t byte : object_.sections[1].data) {
-            char digits[4];
-            std::snprintf(digits, sizeof(digits), "%02X ", byte);
-            text += digits;
-        }
+        for (uint8_t byte : object_.sections[1].data)
+            text += hexadecimal(byte);
         return text + messages_.str();
     }
     ObjectFile &object() { return object_; }
@@ -126,12 +131,39 @@ TEST(Code, WrongOperandsAreToldByTheFormThatMattersMost) {
         {"6540xx", "LSU0.SWZV8 [7654321]",
          warning(43, "LSU0.SWZV8 has no effect in pipe. There is no VAU operation with VRF input") +
              error("Invalid ISWZ8 parameter(correct format: [XXXXXXXX], X = [0|1|2|3]): [7654321]")},
+        {"6540xx", "LSU0.LDA.16 I3.10, WINDOW_B, 4",
+         error("Invalid register name: I3.10(expected format: I<regNo>.<subregNo>)")},
         {"8120xx", "VAU.ACCP.U32 V0, V_ACC2", error("Invalid input parameter V_ACC2")},
         {"kt7310", "BRU.SWP I3, I4", error("Incorrect number of parameters(expected 1)")},
         // The word has room for the element, the unit's slot in the bundle hasn't.
         {"8120xx", "SAU.SIGM I5, I3.1", "1C 7A 94 "},
         {"8120xx", "SAU.SIGM I5, I3.2", error("Invalid subregister value '2' in I3.2 (max value: 1)")},
     });
+}
+
+TEST(Code, KeywordsHaveTheirNumbers) {
+    using enum tables::FieldKind;
+    const std::optional<uint32_t> none;
+    EXPECT_EQ(parseLanePattern("[dDeE]", Combine), 0b0011);
+    EXPECT_EQ(parseLanePattern("[DDEE])", Combine), 0b0011);
+    EXPECT_EQ(parseLanePattern("[Z1D3]", SwizzleOrConstant), 0x14F);
+    EXPECT_EQ(parseLanePattern("[NPPN]", Signs4), 0b1001);
+    EXPECT_EQ(parseLanePattern("[UVZ1]", LaneOperations4), 0x1B);
+    EXPECT_EQ(parseLanePattern("[76543210]", Octal8), 0xFAC688);
+    EXPECT_EQ(parseLanePattern("[10]", Lanes2), 0b10);
+    for (std::string_view wrong : {"", "[DDE]", "[DDEEE]", "[DDEE]x", "DDEE", "[DxEE]"})
+        EXPECT_EQ(parseLanePattern(wrong, Combine), none) << wrong;
+    EXPECT_EQ(parseFloatConstant("-PI"), 0x16);
+    EXPECT_EQ(parseFloatConstant("+E"), 7);
+    EXPECT_EQ(parseFloatConstant("pi"), none);
+    EXPECT_EQ(parsePeuCondition("na"), 6);
+    EXPECT_EQ(parsePeuCondition("NEQ"), 14);
+    EXPECT_EQ(parseSlotsLiteral("[SI]"), 3);
+    EXPECT_EQ(parseSlotsLiteral("[]"), 0);
+    EXPECT_EQ(parseSlotsLiteral("[II]"), none);
+    EXPECT_EQ(parseTrfRegister("t31", firstGenerationRegisters), 31);
+    EXPECT_EQ(parseTrfRegister("b_lbeg", firstGenerationRegisters), 1);
+    EXPECT_EQ(parseTrfRegister("T32", firstGenerationRegisters), none);
 }
 
 TEST(Code, LinesAreCutIntoPipes) {
@@ -151,6 +183,40 @@ TEST(Code, LinesAreCutIntoPipes) {
     for (int i = 0; i < 100'000; ++i)
         pipes += " || NOP";
     EXPECT_EQ(assemble("6540xx", pipes), "07 " + error("Invalid NOP in pipe"));
+}
+
+TEST(Code, UnitsShareTheShortestLayoutThatHoldsThem) {
+    struct Layout {
+        std::vector<FunctionalUnit> units;
+        std::string header;
+        uint32_t size;
+    };
+    const std::vector<Layout> layouts = {
+        {{BRU}, "47 ", 3},
+        {{VAU}, "13 ", 3},
+        {{BRU, CMU}, "57 ", 5},
+        {{CMU, IAU}, "56 ", 5},
+        {{CMU, LSU1}, "0E 44 ", 7},
+        {{IAU, VAU}, "2E 41 ", 6},
+        {{CMU, LSU0, VAU}, "0E 15 ", 9},
+        {{BRU, SAU}, "0F 00 11 ", 7},
+        {{BRU, CMU, IAU, LSU0, LSU1}, "0F 54 14 ", 14},
+        {{BRU, CMU, IAU, LSU0, LSU1, PEU, SAU, VAU}, "0F 55 55 ", 19},
+    };
+    const AsmPlatform platform = makePlatform(*parseChipVersion("6540xx"));
+    for (const Layout &layout : layouts) {
+        UnitWords words;
+        for (FunctionalUnit unit : layout.units)
+            words.set(unit, unit == SAU || unit == VAU ? 0x10 : 0x40); // the shortest word of the unit
+        const BundleLayout &chosen = computeBundleLayout(words);
+        const EncodedBundle bundle = encodeBundle(chosen, words, platform.slotWidths, 0);
+        std::string header;
+        for (int i = 0; i < chosen.headerBits / 8; ++i)
+            header += hexadecimal(bundle.bytes()[i]);
+        EXPECT_EQ(header, layout.header);
+        EXPECT_EQ(bundle.size, layout.size) << header;
+        EXPECT_EQ(bundleSize(chosen, words, platform.slotWidths), layout.size) << header;
+    }
 }
 
 TEST(Code, SymbolsBecomeRelocationsWhereTheirFieldLies) {
@@ -181,6 +247,10 @@ TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
         // The window of a label: what is written behind the first bundle.
         {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5", "87 8B 20 00 40 40 "},
         {"6540xx", "BRU.RPL I1, I2", "87 8B 00 00 "},
+        // The delay slots of the one branch don't keep the other from its label.
+        {"6540xx", "BRU.JMP I1\nBRU.RPL I1, I2, x\nx:\nNOP 1\nNOP 5",
+         "47 09 06 87 8B 10 00 00 40 " +
+             warning(40, "There are side effects after delay slots, remaining latency cycles: 6", 2)},
         {"6540xx", "BRU.RPL I1, I2, x", "87 8B 00 00 orvaAsm: ERROR: Local symbol x not defined\n"},
     });
     AsmOptions options;
@@ -215,7 +285,11 @@ TEST(Code, NopsAreCompressedAsFarAsTheRunAllowsIt) {
     });
     AsmOptions options;
     options.noFinalSlotCompression = true;
-    check({{"6540xx", "BRU.BRA 5\nBRU.INC\nNOP 10", "C7 05 00 03 07 30 07 40 "}}, options);
+    check({{"6540xx", "BRU.BRA 5\nBRU.INC\nNOP 10", "C7 05 00 03 07 30 07 40 "},
+           // All sixteen cycles count for what NOP SYNC waits for.
+           {"6540xx", "BRU.JMP I3\nNOP 16\nNOP SYNC", "47 19 02 40 07 90 "},
+           {"6540xx", "BRU.JMP I3\nNOP 4\nNOP SYNC", "47 19 03 30 00 07 "}},
+          options);
     options = {};
     options.noCompressedNOPs = true;
     check({{"6540xx", "NOP 3\nBRU.BRA 5\nNOP 3", "20 C7 05 00 00 07 07 07 "}}, options);
@@ -271,6 +345,87 @@ TEST(Code, LabelsBecomeSymbols) {
     EXPECT_EQ(function.size, 5u);
     EXPECT_EQ(function.info, 0x12);
     EXPECT_EQ(object.elfSymbols[static_cast<size_t>(object.findSymbol("later"))].value, 6u);
+}
+
+// One instruction of each unit and body of data. Alone in its bundle it is its own word, whose fields stand
+// here as width:value from the most significant on.
+TEST(Code, InstructionsOfEveryUnitAndChipHaveTheirWords) {
+    struct Word {
+        std::string_view chip;
+        std::string_view source;
+        std::string fields;
+    };
+    const std::vector<Word> words = {
+        {"KT7310", "BRU.JMP I5", "8:0 5:5 11:327"},
+        {"KT7310", "BRU.RPI I3, 5", "28:0x28E87"},
+        {"KT7310", "IAU.ADD I1, I2, 5", "1:1 8:5 5:1 5:2 13:198"},
+        {"KT7310", "PEU.PC1C EQ", "1:0 3:1 12:2949"},
+        {"KT7310", "PEU.PCCX.EQ [IS]", "6:3 1:0 1:1 12:1477"},
+        {"KT7310", "CMU.CLAMPAB.I16 I1, I2, I3", "4:0 1:0 1:0 2:1 1:1 5:3 5:1 5:2 12:1729"},
+        {"KT7310", "CMU.CPVV.F16.I16S V4, V5", "5:4 1:0 5:4 5:5 12:1665"},
+        {"KT7310", "CMU.VSIGN.F16 I1, I2, [NP]", "1:0 1:0 2:1 8:2 2:0 5:1 5:2 12:449"},
+        {"KT7310", "LSU0.LD.32 I1, I2", "1:0 5:25 5:2 5:1 12:66"},
+        {"KT7310", "LSU0.CP V1.2, I3", "2:0 2:2 1:0 1:1 5:3 5:1 12:2114"},
+        {"KT7310", "LSU0.STA.16 I3, WINDOW_C, 100", "17:100 3:2 3:6 5:3 12:1218"},
+        {"KT7310", "LSU0.SWZMS4.BYTE [3210], [UVZ1]", "8:0x1b 8:0xe4 1:1 3:4 12:3970"},
+        {"KT7310", "LSU0.SWZMC8.H [7531], [ZZVV]", "4:0 8:0xa5 12:0xf59 1:1 3:2 12:3778"},
+        {"KT7310", "SAU.ADD.I32 I3, I1, I2", "32:0x010C203C"},
+        {"KT7310", "SAU.ABS.F16 I4, I5", "28:0x610B22C"},
+        {"KT7310", "VAU.ADD.F16 V1, V2, -PI", "2:1 1:1 1:1 5:22 5:1 5:2 13:51"},
+        {"KT7310", "VAU.CMB.BYTE V1, V2, [EDDE]", "1:1 4:9 5:1 5:2 13:3875"},
+        {"KT7310", "VAU.ACCNZ.F16 V7", "1:1 1:1 1:1 2:1 1:0 5:7 13:2323"},
+        {"KT7x8x", "BRU.RFB16.Z 3", "24:0x01D347"},
+        {"KT7x8x", "CMU.SHLVEC V1, V2, 3", "1:0 2:1 1:1 5:3 5:0 5:1 5:2 12:2241"},
+        {"6130xx", "CMU.CMPI I5, 100", "36:0xC85AC1"},
+        {"6130xx", "CMU.CMASK V1, I2, 3", "24:0xC22841"},
+        {"6130xx", "CMU.CMZ.I32 5", "24:0x065041"},
+        {"6130xx", "CMU.CPIT 3, I1", "24:0x061C41"},
+        {"6130xx", "CMU.CP.16.I16.F16 V1.5, I2.1", "6:1 3:5 1:1 5:1 5:2 12:1409"},
+        {"6130xx", "IAU.SHD I1, I2, 3", "1:1 1:1 1:0 1:1 5:3 5:1 5:2 13:3782"},
+        {"6130xx", "LSU0.LD.128.F16.F32 V3, I5", "1:0 5:16 5:5 5:3 12:66"},
+        {"6130xx", "LSU1.STX.64.U8.U4S V2, I5, I9", "5:25 5:9 5:5 5:2 1:1 11:1673"},
+        {"6470xx", "LSU0.STA.32 I3, WINDOW_C, 100", "17:100 3:2 3:5 5:3 12:1218"},
+        {"6470xx", "PEU.PCC0I.AND EQ, GTE", "1:0 1:0 3:1 3:3 12:1221"},
+        {"6470xx", "SAU.DP4A I1, I2, I3, S_ACC1", "3:1 1:1 5:3 5:1 5:2 13:7996"},
+        {"6470xx", "SAU.DP4A I1, I2, S_ACC1", "3:0 1:1 5:2 5:0 5:1 13:7996"},
+        {"6470xx", "VAU.ACCPZ.U8F V4, V_ACC1", "1:1 2:2 2:2 1:0 5:4 1:1 12:2323"},
+        {"8120xx", "CMU.SHLVEC V1, V2, 5", "2:1 1:1 6:5 5:1 5:2 13:385"},
+        {"8120xx", "CMU.CP.64.F16.U8FS V1.5, V2.3", "8:171 3:5 2:3 5:1 5:2 13:4545"},
+        {"8120xx", "IAU.LFSR I7", "6:0 5:7 6:0 13:1094"},
+        {"8120xx", "LSU0.LD.64 V3.5, I7", "9:45 5:7 5:3 13:7490"},
+        {"8120xx", "LSU1.LD.64 V3.5, I7", "9:45 5:7 5:3 13:7497"},
+        {"8120xx", "LSU0.CP.8 V3.5, V7.63", "1:1 6:5 6:63 5:7 5:3 13:4226"},
+        {"8120xx", "LSU0.LDO.64 V3.5, I7, 24", "3:5 3:5 1:1 10:3 5:7 5:3 13:706"},
+        {"8120xx", "LSU0.STI.256.F32.F16 V1, I2, I3", "8:32 5:3 5:2 5:1 13:1154"},
+        {"8120xx", "LSU0.RVRS.16.8 V3, V5", "9:262 5:5 5:3 13:8002"},
+        {"8120xx", "PEU.ORX", "12:1349"},
+        {"8120xx", "PEU.PCIX EQ, [IS]", "6:3 3:1 11:1477"},
+        {"8120xx", "SAU.ATN I5, V3.7", "5:7 5:5 5:3 13:1580"},
+        {"8120xx", "SAU.SUMX.I8 I2, V9", "5:18 5:2 5:9 13:5932"},
+        {"8120xx", "VAU.ACCP.U32 V0, V_ACC1", "24:6419"},
+        {"8120xx", "VAU.ADD.I16 V3, V4, 7", "2:1 1:0 1:1 5:7 5:3 5:4 13:51"},
+        {"9240xx", "LSU0.CPFL1 I4, 16", "2:0 8:16 4:1 5:4 13:1858"},
+        {"9240xx", "LSU1.CPFL2O I4, 16", "2:0 8:16 4:15 5:4 13:1865"},
+    };
+    for (const Word &word : words) {
+        uint64_t bits = 0;
+        std::istringstream fields(word.fields);
+        for (std::string field; fields >> field;) {
+            const size_t colon = field.find(':');
+            bits =
+                bits << std::stoul(field.substr(0, colon)) | std::stoull(field.substr(colon + 1), nullptr, 0);
+        }
+        std::string expected;
+        for (; bits != 0; bits >>= 8)
+            expected += hexadecimal(static_cast<uint8_t>(bits));
+        std::string result = assemble(word.chip, word.source);
+        result.erase(
+            std::min(result.find("orvaAsm: WARNING 43"), result.size())); // there is no one to swizzle for
+        ASSERT_GE(result.size(), expected.size()) << word.source;
+        while (expected.size() < result.size())
+            expected += "00 ";
+        EXPECT_EQ(result, expected) << word.chip << ": " << word.source;
+    }
 }
 
 } // namespace

@@ -1,0 +1,108 @@
+#include "assembler/analyzer/analyzer.h"
+
+#include <algorithm>
+
+namespace {
+
+// The flags of instructions and bundles that matter here.
+enum AnalyzerFlags : uint64_t {
+    Predicate = 0x4,
+    HasLaneSet = 0x200000000, // for the vector unit of the same bundle
+    HasLanes = 0x180008080,   // for the whole bundle
+    Accumulates = 0x50000000,
+};
+
+constexpr uint16_t allLanes = 0xFFFF;
+
+// No timing lasts longer, and an accumulator can be so much later.
+constexpr int32_t longestUse = 14;
+constexpr int32_t longestDelay = 5;
+
+uint32_t reachOf(std::optional<int32_t> loadDelay) {
+    return static_cast<uint32_t>(std::max(longestUse, loadDelay.value_or(0) + 1) + longestDelay);
+}
+
+bool hasAccumulatorDelay(const ChipVersion &chip) {
+    return chip.isFirstGeneration() || chip.family == ChipFamily::CV9240xx;
+}
+
+} // namespace
+
+Analyzer::Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
+    : chip_(chip), table_(chip, forceLoadDelay), registry_(chip), resolver_(chip, table_, registry_),
+      cycles_(registry_, reachOf(forceLoadDelay)), reports_(chip, table_, registry_) {}
+
+void Analyzer::run(Log::LogContext &log) const {
+    if (!isOff_)
+        reports_.write(log);
+}
+
+// A NOP needs its unit in its own cycle only, where it is alone.
+void Analyzer::addNops(int64_t cycles) {
+    startCycle(cycle_ + cycles);
+}
+
+// However often a bundle is repeated, after some time one pass is like the next.
+void Analyzer::addBundle(const AnalyzedBundle &bundle) {
+    const int64_t passes = cycles_.reach();
+    for (int64_t pass = 0; pass < bundle.repeats && !isOff_; ++pass) {
+        if (pass == passes && bundle.repeats > 2 * passes) {
+            startCycle(cycle_ + bundle.repeats - 2 * passes);
+            pass = bundle.repeats - passes;
+        }
+        runBundle(bundle, pass < bundle.inDelaySlots);
+        startCycle(cycle_ + 1);
+    }
+}
+
+void Analyzer::runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots) {
+    for (const AnalyzedInstruction &instruction : bundle.instructions) {
+        if (instruction.entryIndex < 0)
+            isOff_ = true;
+        if (isOff_)
+            return;
+        const bool hasLanes = (bundle.classFlags & HasLanes) ||
+                              (instruction.isForVectorUnit && (bundle.classFlags & HasLaneSet));
+        addInstruction(instruction, {.file = instruction.source.file(),
+                                     .line = instruction.source.line(),
+                                     .entryIndex = instruction.entryIndex,
+                                     .laneMask = hasLanes ? bundle.laneMask : allLanes,
+                                     .isPredicated = (bundle.classFlags & Predicate) != 0,
+                                     .isInDelaySlots = isInDelaySlots});
+    }
+}
+
+void Analyzer::addInstruction(const AnalyzedInstruction &instruction, const InstructionRecord &record) {
+    resolver_.resolve(record.entryIndex, instruction.operands, accumulatedBefore_, resolved_);
+    if (resolved_.changesTheLoop) {
+        isOff_ = true;
+        return;
+    }
+    scheduled_.record = record;
+    scheduled_.record.entryIndex = resolved_.entryIndex;
+    scheduled_.issueCycle = cycle_;
+    std::swap(scheduled_.uses, resolved_.uses);
+    accumulatesNow_ |= (resolved_.flags & Accumulates) != 0;
+    if (resolved_.isUnresolved)
+        reports_.addUnresolved(scheduled_.record);
+
+    const InstructionRecord current = scheduled_.record;
+    const bool hasOpenUse = std::ranges::find(scheduled_.uses, CycleTable::OpenResource,
+                                              &tables::ResourceUse::first) != scheduled_.uses.end();
+    const std::vector<Conflict> &conflicts = cycles_.checkAndRecord(scheduled_);
+    if (conflicts.empty() && !hasOpenUse)
+        return;
+    reports_.begin(current, instruction.operands);
+    for (const Conflict &conflict : conflicts)
+        reports_.addConflict(conflict);
+    if (conflicts.empty())
+        for (const InstructionRecord &earlier : cycles_.openInLastCycle())
+            reports_.addOpenUse(earlier);
+}
+
+void Analyzer::startCycle(int64_t cycle) {
+    accumulatedBefore_ = accumulatesNow_ && cycle == cycle_ + 1 && hasAccumulatorDelay(chip_);
+    accumulatesNow_ = false;
+    cycle_ = cycle;
+    cycles_.moveTo(cycle);
+}
