@@ -87,6 +87,8 @@ TEST(Image, MinimalNetwork) {
     ASSERT_EQ(image.size(), 0x780u);
     for (uint32_t offset = 0; offset < image.size(); offset += 4)
         EXPECT_EQ(image.at<uint32_t>(offset), expected.all()[offset / 4]) << "at " << std::hex << offset;
+    // Its device addresses don't get in the way of the blob's own.
+    EXPECT_EQ(parser.filled(BP_BUFFER_CONSTANTS).at<uint64_t>(56), 8u);
 }
 
 } // namespace

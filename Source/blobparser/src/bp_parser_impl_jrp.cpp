@@ -68,9 +68,7 @@ __bp_result_t bp_parser_impl::build_inference(const buffer_info_t &info, uint64_
     if (size < inference_size())
         return BP_RESULT_ERROR_OUT_OF_MEMORY;
     std::memset(image, 0, size);
-    const buffer_addresses_t addresses{info.constants, info.scratch, info.inference, info.kernel_data,
-                                       info.profiling, info.inputs,  info.outputs};
-    return build(addresses, image, [&] {
+    return build(info, image, [&] {
         // The addresses of the image's own arrays aren't patched yet: those are never marked.
         if (network_.flags_ & (BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS))
             relocations_.mark_places(image);
@@ -83,21 +81,27 @@ __bp_result_t bp_parser_impl::build_inference_io(const buffer_info_io_t &info, u
                                                  uint8_t *image) {
     if (size < inference_size())
         return BP_RESULT_ERROR_OUT_OF_MEMORY;
-    const buffer_addresses_t addresses{info.constants, info.scratch, info.inference, info.kernel_data,
-                                       info.profiling, info.inputs,  info.outputs};
-    return build(addresses, image, [] {});
+    buffer_info_t same = {};
+    same.constants = info.constants;
+    same.scratch = info.scratch;
+    same.inference = info.inference;
+    same.inputs = info.inputs;
+    same.outputs = info.outputs;
+    same.profiling = info.profiling;
+    same.kernel_data = info.kernel_data;
+    return build(same, image, [] {});
 }
 
 template <typename Finish>
-__bp_result_t bp_parser_impl::build(const buffer_addresses_t &addresses, uint8_t *image, Finish finish) {
+__bp_result_t bp_parser_impl::build(const buffer_info_t &info, uint8_t *image, Finish finish) {
     relocations_.reset(image, network_.flags_, constants_.offsets, kernel_data_.offsets);
     const nn::LocationBases bases{
-        section_windows(network_.binary_data_, constants_.offsets, addresses.constants),
-        section_windows(kernel_sections_, kernel_data_.offsets, addresses.kernel_data),
-        tensor_windows(network_.inputs_, addresses.inputs),
-        tensor_windows(network_.outputs_, addresses.outputs),
-        profiling_windows(network_, addresses.profiling),
-        {addresses.scratch, scratch_size()},
+        section_windows(network_.binary_data_, constants_.offsets, info.constants),
+        section_windows(kernel_sections_, kernel_data_.offsets, info.kernel_data),
+        tensor_windows(network_.inputs_, info.inputs),
+        tensor_windows(network_.outputs_, info.outputs),
+        profiling_windows(network_, info.profiling),
+        {info.scratch, scratch_size()},
     };
     nn::QzCoreInferenceMapper mapper(network_, bases, relocations_);
     __bp_result_t result = BP_RESULT_SUCCESS;
@@ -107,7 +111,7 @@ __bp_result_t bp_parser_impl::build(const buffer_addresses_t &addresses, uint8_t
         result = failure.code;
     }
     finish();
-    mapper.placeArrays(image, addresses.inference);
+    mapper.placeArrays(image, info.inference);
     return result;
 }
 

@@ -10,17 +10,6 @@
 
 namespace bp::JRP {
 
-// Device addresses of the buffers that an image refers to.
-struct buffer_addresses_t {
-    uint64_t constants;
-    uint64_t scratch;
-    uint64_t inference;
-    uint64_t kernel_data;
-    uint64_t profiling;
-    const uint64_t *inputs; // one for each tensor, or null
-    const uint64_t *outputs;
-};
-
 class bp_parser_impl {
 public:
     bp_parser_impl(const verified_blob_t &blob, uint64_t flags);
@@ -34,7 +23,6 @@ public:
     void copy_constants(uint8_t *target) const;
     void copy_kernel_data(uint8_t *target) const;
 
-    // The record also serves the optional dump.
     __bp_result_t build_inference(const buffer_info_t &info, uint64_t size, uint8_t *image);
     // Leaves in the buffer whatever the image doesn't describe.
     __bp_result_t build_inference_io(const buffer_info_io_t &info, uint64_t size, uint8_t *image);
@@ -45,7 +33,7 @@ public:
 
 private:
     template <typename Finish>
-    __bp_result_t build(const buffer_addresses_t &addresses, uint8_t *image, Finish finish);
+    __bp_result_t build(const buffer_info_t &info, uint8_t *image, Finish finish);
     image_dump_context_t dump_context(const buffer_info_t &info, uint64_t size, const uint8_t *image) const;
 
     const nn::QzCoreNetwork network_;
