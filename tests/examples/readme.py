@@ -7,7 +7,7 @@ import shutil
 import subprocess
 import sys
 
-top, built, work = map(pathlib.Path, sys.argv[1:])
+top, built, work = (pathlib.Path(argument).resolve() for argument in sys.argv[1:])
 
 
 def make_work_folder():
