@@ -31,11 +31,23 @@ void ConflictReports::begin(const InstructionRecord &current, std::span<const Op
 void ConflictReports::addConflict(const Conflict &conflict) {
     // Instructions that touch different lanes don't meet.
     if (conflict.earlier.laneMask & currents_.back().instruction.laneMask)
-        findings_.push_back({currents_.size() - 1, conflict, false});
+        add(conflict, false);
 }
 
 void ConflictReports::addOpenUse(const InstructionRecord &earlier) {
-    findings_.push_back({currents_.size() - 1, {earlier, CycleTable::OpenResource}, true});
+    add({earlier, CycleTable::OpenResource}, true);
+}
+
+// A repeated bundle finds the same in each pass. Once is enough.
+void ConflictReports::add(const Conflict &conflict, bool isOpenUse) {
+    const size_t current = currents_.size() - 1;
+    for (size_t i = firstOfBundle_; i < findings_.size(); ++i) {
+        const Finding &known = findings_[i];
+        if (known.current != current && known.conflict == conflict && known.isOpenUse == isOpenUse &&
+            currents_[known.current].instruction == currents_[current].instruction)
+            return;
+    }
+    findings_.push_back({current, conflict, isOpenUse});
 }
 
 void ConflictReports::addUnresolved(const InstructionRecord &instruction) {
@@ -84,8 +96,7 @@ std::string ConflictReports::describe(const Conflict &conflict) const {
         return conflictText("A shared resource", "used", mnemonic, line);
     std::string resource = registry_.resourceName(conflict.resource);
     if (resource.starts_with('V') && !chip_.isFirstGeneration())
-        resource =
-            VectorElements(mnemonic, registry_.ids().partsPerVector).toElementIndex(std::move(resource));
+        resource = VectorElements(mnemonic, registry_.ids().bytesPerPart).toElementIndex(std::move(resource));
     return conflictText(resource, registry_.isWritten(conflict.resource) ? "written" : "used", mnemonic,
                         line);
 }

@@ -20,6 +20,7 @@ public:
     ConflictReports(const ChipVersion &chip, const AnalyzerTable &table, const ResourceRegistry &registry)
         : chip_(chip), table_(table), registry_(registry) {}
 
+    void beginBundle() { firstOfBundle_ = findings_.size(); }
     // The instruction whose conflicts follow.
     void begin(const InstructionRecord &current, std::span<const Operand> operands);
     void addConflict(const Conflict &conflict);
@@ -45,6 +46,8 @@ private:
         bool isOpenUse;
     };
 
+    void add(const Conflict &conflict, bool isOpenUse);
+
     void report(Log::LogContext &log, const Current &current, const Conflict &conflict) const;
     std::string describe(const Conflict &conflict) const;
     void reportEarlierFormat(Log::LogContext &log, const Current &current,
@@ -60,6 +63,7 @@ private:
     const ResourceRegistry &registry_;
     std::vector<Current> currents_;
     std::vector<Finding> findings_;
+    size_t firstOfBundle_ = 0; // in findings_
     std::vector<InstructionRecord> unresolved_;
     std::unordered_set<std::string_view> unresolvedMnemonics_;
 };

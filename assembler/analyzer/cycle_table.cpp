@@ -108,6 +108,8 @@ uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) {
             claims_.push_back({words + word, bits});
         }
     };
+    if (use.last < 0)
+        return 0;
     if (use.first <= use.last) {
         claim(std::max(use.first, 0), use.last);
     } else if (const ResourceRange *group = registry_.groupOf(use.first)) {

@@ -22,6 +22,7 @@ struct InstructionRecord {
     bool isInDelaySlots = false;
 
     SourceLocation location() const { return {file, line}; }
+    bool operator==(const InstructionRecord &) const = default;
 };
 
 // An instruction in its cycle. A use that its operands leave open begins with a negative resource.
@@ -34,6 +35,8 @@ struct ScheduledInstruction {
 struct Conflict {
     InstructionRecord earlier; // was there first
     int32_t resource;
+
+    bool operator==(const Conflict &) const = default;
 };
 
 class CycleTable {

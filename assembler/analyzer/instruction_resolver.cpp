@@ -97,7 +97,7 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     for (size_t i = 0; i < std::min(matched, result.uses.size()); ++i) {
         const int32_t resource = named[i].id;
         if (registry_.ids().integerGroup.lo <= resource && resource <= registry_.ids().vectorGroup.hi) {
-            bindRegister(result.uses[i], resource);
+            bindRegister(result.uses[i], named[i]);
         } else if (variant->flags & NamesRegisters) {
             if (!bindNamed(operands, i, result))
                 return;
@@ -109,8 +109,12 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     if (followsAccumulation && (variant->flags & ReadsAccumulator))
         delayForAccumulator(result.uses, operands.size());
     splitReadAndWrite(result.uses);
-    result.isUnresolved = operands.size() != matched && operands.size() > 1 &&
-                          std::ranges::find(result.uses, -1, &ResourceUse::first) != result.uses.end();
+    const auto open = std::ranges::find(result.uses, -1, &ResourceUse::first);
+    result.isUnresolved = open != result.uses.end() && operands.size() != matched && operands.size() > 1;
+    // Some timings have a use more than operands. It must not reach into the resources with the lowest ids.
+    if (!result.isUnresolved)
+        for (ResourceUse &use : std::span(open, result.uses.end()))
+            use.last = use.first < 0 ? use.first : use.last;
 }
 
 InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand &operand, int32_t entryIndex,
@@ -142,7 +146,7 @@ int32_t InstructionResolver::elementId(std::string_view text, std::string_view m
     if (part < 0 || !text.empty())
         return -1;
     if (!chip_.isFirstGeneration())
-        part = VectorElements(mnemonic, registry_.ids().partsPerVector).toPartIndex(part);
+        part = VectorElements(mnemonic, registry_.ids().bytesPerPart).toPartIndex(part);
     else if (countsHalfParts(mnemonic, index))
         part /= 2;
     return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
@@ -172,12 +176,14 @@ size_t InstructionResolver::chooseVariant(std::span<const NamedResource> operand
     return 0;
 }
 
-void InstructionResolver::bindRegister(ResourceUse &use, int32_t resource) const {
+void InstructionResolver::bindRegister(ResourceUse &use, const NamedResource &operand) const {
     if (use.first >= 0) // this operand has no use of its own
         return;
-    use.first = resource - use.first - 1;
+    if (operand.letter == 'c') // its timings are in bytes, whatever the parts
+        use.last = std::max((use.last + 1) / registry_.ids().bytesPerPart, 1) - 1;
+    use.first = operand.id - use.first - 1;
     use.last += use.first;
-    const ResourceRange *group = registry_.groupOf(resource);
+    const ResourceRange *group = registry_.groupOf(operand.id);
     if (use.last > group->hi) // runs on from the first register
         use.last = group->lo + use.last - group->hi - 1;
 }

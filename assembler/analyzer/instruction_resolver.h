@@ -41,7 +41,7 @@ private:
     int32_t elementId(std::string_view text, std::string_view mnemonic, size_t index) const;
     static size_t chooseVariant(std::span<const NamedResource> operands,
                                 std::span<const TimedVariant> variants, const TimedVariant *&chosen);
-    void bindRegister(tables::ResourceUse &use, int32_t resource) const;
+    void bindRegister(tables::ResourceUse &use, const NamedResource &operand) const;
     bool bindNamed(std::span<const Operand> operands, size_t index, ResolvedInstruction &result) const;
     void bindRun(std::span<const Operand> operands, tables::ResourceUse &use) const;
 
