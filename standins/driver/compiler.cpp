@@ -41,8 +41,11 @@ private:
     const CompilerInterface12 &entries_;
 };
 
-// The compiler ends its messages with the one that says why it gave up.
-std::string lastLine(std::string messages) {
+// The message that says why the compiler gave up: a tool's own error, or else the compiler's last line.
+std::string reasonIn(std::string messages) {
+    constexpr std::string_view mark = "error: ";
+    if (const size_t error = messages.find(mark); error != std::string::npos)
+        return messages.substr(error + mark.size(), messages.find('\n', error) - error - mark.size());
     messages.erase(messages.find_last_not_of('\n') + 1);
     const std::string line = messages.substr(messages.rfind('\n') + 1);
     return line.empty() ? "the compiler gives no reason" : line;
@@ -70,7 +73,7 @@ Kernel Compiler::compile(const Shader &shader) {
     const platform::ErrorStreamCapture messages;
     if (!entries_.CompileShader(&handle_, shader.program.data(), static_cast<uint32_t>(shader.program.size()),
                                 &result, &signature.record))
-        throw std::runtime_error(lastLine(messages.text()));
+        throw std::runtime_error(reasonIn(messages.text()));
     Kernel kernel{std::string(result.image, result.image + result.imageSize), result.stackSize,
                   static_cast<uint32_t>(signature.record.totalSize)};
     entries_.FreeCompileResult(&result);
