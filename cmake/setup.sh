@@ -33,7 +33,7 @@ build() {
     local preset=$1 log=build/$1.log
     shift
     mkdir -p build
-    say "Building ($preset)"
+    if [ -f "build/$preset/build.ninja" ]; then say "Building ($preset)"; else say "Building ($preset): the first time takes some minutes"; fi
     if { [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset"; } >"$log" 2>&1 &&
         cmake --build --preset "$preset" ${1:+--target "$@"} >>"$log" 2>&1; then
         return

@@ -2,6 +2,7 @@
 // a shader from a file.
 
 #include "examples/references.h"
+#include "platform/process.h"
 #include "standins/driver/loaded_kernel.h"
 
 #include <bit>
@@ -88,6 +89,7 @@ void runFile(const std::string &path) {
     for (const driver::Resource &resource : shader.resources)
         buffers.push_back(countingWords(resource.holdsFloats));
     driver::LoadedKernel loaded(kernel, buffers);
+    platform::setCrashText("The shader crashed: it reached far outside a buffer, or divided by zero.\n");
     loaded.run({1, 1, 1}, 1);
     for (size_t i = 0; i < buffers.size(); ++i)
         if (shader.resources[i].kind == driver::Resource::Kind::write)

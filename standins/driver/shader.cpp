@@ -3,9 +3,7 @@
 #include "dxil_frontend/DxilMetadata.h"
 #include "standins/dxil/program.h"
 
-#include <fstream>
 #include <set>
-#include <sstream>
 #include <stdexcept>
 
 #include <llvm/IR/Constants.h>
@@ -13,6 +11,7 @@
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Verifier.h>
+#include <llvm/Support/MemoryBuffer.h>
 
 namespace driver {
 
@@ -84,11 +83,11 @@ std::string Resource::registerName() const {
 }
 
 Shader readShader(const std::string &file) {
-    std::ostringstream text;
-    if (!(text << std::ifstream(file).rdbuf()))
-        throw std::runtime_error(file + " can't be read");
+    const llvm::ErrorOr<std::unique_ptr<llvm::MemoryBuffer>> text = llvm::MemoryBuffer::getFile(file);
+    if (!text)
+        throw std::runtime_error(file + ": " + text.getError().message());
     llvm::LLVMContext context;
-    const std::unique_ptr<llvm::Module> module = dxil::parseShader(text.str(), file, context);
+    const std::unique_ptr<llvm::Module> module = dxil::parseShader((*text)->getBuffer().str(), file, context);
     try {
         std::string fault;
         llvm::raw_string_ostream stream(fault);
