@@ -15,8 +15,9 @@ def make_work_folder():
     (work / "build").mkdir(parents=True)
     (work / "build" / "release").symlink_to(built)
     for entry in top.iterdir():
-        if entry.name != "build":
+        if entry.name not in ("build", "run"):
             (work / entry.name).symlink_to(entry)
+    (work / "run").symlink_to(built / "bin" / "run_shaders")  # the script would build first
 
 
 def run_console(block):
