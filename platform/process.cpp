@@ -43,7 +43,7 @@ void setCrashText(const char *text) {
     lastWords = text;
     const stack_t handlerStack{stack, 0, sizeof stack};
     sigaltstack(&handlerStack, nullptr);
-    struct sigaction action{};
+    struct sigaction action {};
     action.sa_flags = SA_ONSTACK;
     action.sa_handler = [](int) {
         const ssize_t written = write(STDERR_FILENO, lastWords, std::strlen(lastWords));
@@ -75,7 +75,7 @@ std::mutex sinkLock;
 std::function<void(std::string_view)> debuggerSink;
 
 std::mutex dialogLock;
-std::function<DialogAnswer(const std::string&, const std::string&)> dialogHandler;
+std::function<DialogAnswer(const std::string &, const std::string &)> dialogHandler;
 } // namespace
 
 void writeToDebugger(std::string_view text) {
@@ -89,12 +89,12 @@ void setDebuggerSink(std::function<void(std::string_view)> sink) {
     debuggerSink = std::move(sink);
 }
 
-DialogAnswer showDialog(const std::string& caption, const std::string& text) {
+DialogAnswer showDialog(const std::string &caption, const std::string &text) {
     std::lock_guard guard(dialogLock);
     return dialogHandler ? dialogHandler(caption, text) : DialogAnswer::none;
 }
 
-void setDialogHandler(std::function<DialogAnswer(const std::string&, const std::string&)> handler) {
+void setDialogHandler(std::function<DialogAnswer(const std::string &, const std::string &)> handler) {
     std::lock_guard guard(dialogLock);
     dialogHandler = std::move(handler);
 }

@@ -14,7 +14,8 @@ namespace platform {
 // The running program's file name, without its folder.
 std::string programName();
 uint32_t processId();
-// What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros without it.
+// What the processor's identification instruction gives for a leaf, in the order a, b, c, d; zeros without
+// it.
 std::array<uint32_t, 4> processorLeaf(uint32_t leaf);
 std::filesystem::path temporaryFolder();
 // The date and time of the place where the machine stands.
@@ -38,7 +39,8 @@ void setDebuggerSink(std::function<void(std::string_view)> sink);
 
 enum class DialogAnswer { none, cancel, tryAgain, proceed };
 // Asks the user and waits for the answer. Where the system has no dialogs only the handler can answer.
-DialogAnswer showDialog(const std::string& caption, const std::string& text);
-void setDialogHandler(std::function<DialogAnswer(const std::string& caption, const std::string& text)> handler);
+DialogAnswer showDialog(const std::string &caption, const std::string &text);
+void setDialogHandler(
+    std::function<DialogAnswer(const std::string &caption, const std::string &text)> handler);
 
 } // namespace platform

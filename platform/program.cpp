@@ -7,10 +7,10 @@
 
 namespace platform {
 
-int runProgram(const std::filesystem::path& program, const std::vector<std::string>& arguments) {
-    std::vector<char*> argv = {const_cast<char*>(program.c_str())};
-    for (const std::string& argument : arguments)
-        argv.push_back(const_cast<char*>(argument.c_str()));
+int runProgram(const std::filesystem::path &program, const std::vector<std::string> &arguments) {
+    std::vector<char *> argv = {const_cast<char *>(program.c_str())};
+    for (const std::string &argument : arguments)
+        argv.push_back(const_cast<char *>(argument.c_str()));
     argv.push_back(nullptr);
 
     pid_t child;

@@ -10,7 +10,7 @@ namespace {
 TEST(Library, KnowsItsOwnFolderAndNotTheProgram) {
     platform::Library probe(PROBE);
     ASSERT_TRUE(probe) << probe.error();
-    auto* folder = probe.entry<const char*()>("folderOfProbe");
+    auto *folder = probe.entry<const char *()>("folderOfProbe");
     ASSERT_TRUE(folder);
     EXPECT_EQ(std::filesystem::path(folder()), std::filesystem::path(PROBE).parent_path());
     EXPECT_EQ(platform::ownFolder(), std::filesystem::read_symlink("/proc/self/exe").parent_path());
@@ -28,7 +28,7 @@ TEST(Process, TellsAboutItself) {
     EXPECT_EQ(platform::programName(), "platform_tests");
     EXPECT_EQ(platform::processId(), static_cast<uint32_t>(getpid()));
     EXPECT_TRUE(std::filesystem::is_directory(platform::temporaryFolder()));
-    std::FILE* file = std::tmpfile();
+    std::FILE *file = std::tmpfile();
     EXPECT_FALSE(platform::hasColours(file));
     std::fclose(file);
 }
