@@ -106,6 +106,20 @@ TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {
     EXPECT_EQ(image.at<uint64_t>(0x150), 384u);
 }
 
+// What is patched is what is written: the first tile's part.
+TEST(PatchTable, SplitInputs) {
+    const std::string changes =
+        "kernel_height: 1 -> input_split: 1, kernel_height: 1 | 128, 16], locale: "
+        "VPU_CMX_NN, locale_index: [0] -> 128, 16], locale: VPU_CMX_NN, locale_index: "
+        "[0, 1]";
+    const Parser parser(blobOf(edited(minimalNetwork, changes)), BP_FLAG_JRP | BP_FLAG_PATCH_ACTIVATIONS);
+    parser.filled(BP_BUFFER_INFERENCE);
+    bp_buffer_info_t info = handles();
+    const auto entries = entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info));
+    EXPECT_EQ(entries[0].dst_offset, 0x540 + 0x5C);
+    EXPECT_EQ(entries[0].src0_offset, 0u);
+}
+
 TEST(PatchTable, OperandsOfElementwiseTasks) {
     const Parser parser(
         blobOf(edited(minimalNetwork, "kernel_height: 1 -> dpu_task_type: 5, kernel_height: 1")),
