@@ -42,62 +42,73 @@ void Analyzer::addNops(int64_t cycles) {
     startCycle(cycle_ + cycles);
 }
 
-// However often a bundle is repeated, after some time one pass is like the next.
 void Analyzer::addBundle(const AnalyzedBundle &bundle) {
-    const int64_t passes = cycles_.reach();
-    for (int64_t pass = 0; pass < bundle.repeats && !isOff_; ++pass) {
-        if (pass == passes && bundle.repeats > 2 * passes) {
-            startCycle(cycle_ + bundle.repeats - 2 * passes);
-            pass = bundle.repeats - passes;
-        }
-        runBundle(bundle, pass < bundle.inDelaySlots);
+    passes_.clear();
+    reports_.beginBundle();
+    for (int32_t left = bundle.repeats; left > 0 && !isOff_;) {
+        reports_.beginPass();
+        passes_.push_back(runBundle(bundle, std::ssize(passes_) < bundle.inDelaySlots));
         startCycle(cycle_ + 1);
+        --left;
+        if (const int32_t period = findPeriod())
+            left %= period;
     }
 }
 
-void Analyzer::runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots) {
+// What happens in a pass depends on what was recorded within reach. Once that comes back, so does all that
+// follows, and whole periods can be left out. 0 if it hasn't.
+int32_t Analyzer::findPeriod() const {
+    const auto reach = static_cast<size_t>(cycles_.reach());
+    if (passes_.size() < 2 * reach || passes_.size() % reach != 0)
+        return 0;
+    const auto last = passes_.end() - cycles_.reach();
+    const auto before = std::find_end(passes_.begin(), passes_.end() - 1, last, passes_.end());
+    return before == passes_.end() - 1 ? 0 : static_cast<int32_t>(last - before);
+}
+
+// Returns a bit for each instruction that was in conflict.
+uint8_t Analyzer::runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots) {
+    uint8_t conflicts = 0;
     for (const AnalyzedInstruction &instruction : bundle.instructions) {
         if (instruction.entryIndex < 0)
             isOff_ = true;
         if (isOff_)
-            return;
+            break;
         const bool hasLanes = (bundle.classFlags & HasLanes) ||
                               (instruction.isForVectorUnit && (bundle.classFlags & HasLaneSet));
-        addInstruction(instruction, {.file = instruction.source.file(),
-                                     .line = instruction.source.line(),
-                                     .entryIndex = instruction.entryIndex,
-                                     .laneMask = hasLanes ? bundle.laneMask : allLanes,
-                                     .isPredicated = (bundle.classFlags & Predicate) != 0,
-                                     .isInDelaySlots = isInDelaySlots});
+        const bool isRecorded =
+            addInstruction(instruction, {.file = instruction.source.file(),
+                                         .line = instruction.source.line(),
+                                         .entryIndex = instruction.entryIndex,
+                                         .laneMask = hasLanes ? bundle.laneMask : allLanes,
+                                         .isPredicated = (bundle.classFlags & Predicate) != 0,
+                                         .isInDelaySlots = isInDelaySlots});
+        conflicts = static_cast<uint8_t>(conflicts << 1 | !isRecorded);
     }
+    return conflicts;
 }
 
-void Analyzer::addInstruction(const AnalyzedInstruction &instruction, const InstructionRecord &record) {
+bool Analyzer::addInstruction(const AnalyzedInstruction &instruction, const InstructionRecord &record) {
     resolver_.resolve(record.entryIndex, instruction.operands, accumulatedBefore_, resolved_);
     if (resolved_.changesTheLoop) {
         isOff_ = true;
-        return;
+        return false;
     }
     scheduled_.record = record;
     scheduled_.record.entryIndex = resolved_.entryIndex;
+    scheduled_.record.isUnresolved = resolved_.isUnresolved;
     scheduled_.issueCycle = cycle_;
     std::swap(scheduled_.uses, resolved_.uses);
     accumulatesNow_ |= (resolved_.flags & Accumulates) != 0;
-    if (resolved_.isUnresolved)
-        reports_.addUnresolved(scheduled_.record);
 
     const InstructionRecord current = scheduled_.record;
-    const bool hasOpenUse = std::ranges::find(scheduled_.uses, CycleTable::OpenResource,
-                                              &tables::ResourceUse::first) != scheduled_.uses.end();
     const std::vector<Conflict> &conflicts = cycles_.checkAndRecord(scheduled_);
-    if (conflicts.empty() && !hasOpenUse)
-        return;
-    reports_.begin(current, instruction.operands);
     for (const Conflict &conflict : conflicts)
-        reports_.addConflict(conflict);
-    if (conflicts.empty())
-        for (const InstructionRecord &earlier : cycles_.openInLastCycle())
-            reports_.addOpenUse(earlier);
+        reports_.add(current, instruction.operands, conflict);
+    if (conflicts.empty() && resolved_.hasOpenUse)
+        if (const std::optional<InstructionRecord> unresolved = cycles_.findUnresolved())
+            reports_.add(current, instruction.operands, {*unresolved, CycleTable::OpenResource});
+    return conflicts.empty();
 }
 
 void Analyzer::startCycle(int64_t cycle) {

@@ -45,8 +45,10 @@ public:
     void run(Log::LogContext &log) const;
 
 private:
-    void runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots);
-    void addInstruction(const AnalyzedInstruction &instruction, const InstructionRecord &record);
+    uint8_t runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots);
+    int32_t findPeriod() const;
+    // Returns whether the instruction is in nobody's way.
+    bool addInstruction(const AnalyzedInstruction &instruction, const InstructionRecord &record);
     void startCycle(int64_t cycle);
 
     const ChipVersion &chip_;
@@ -59,6 +61,7 @@ private:
     int64_t cycle_ = 0;
     bool accumulatesNow_ = false;    // an instruction in this cycle writes an accumulator
     bool accumulatedBefore_ = false; // one in the cycle before did
+    std::vector<uint8_t> passes_;    // of the bundle that is repeated: what was in conflict
     ResolvedInstruction resolved_;
     ScheduledInstruction scheduled_;
 };

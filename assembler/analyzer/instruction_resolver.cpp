@@ -5,6 +5,7 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
+#include <ranges>
 #include <string>
 
 using tables::ResourceUse;
@@ -68,8 +69,6 @@ void delayForAccumulator(std::vector<ResourceUse> &uses, size_t operandCount) {
 // Only the first such use is split; others occupy their resource throughout.
 void splitReadAndWrite(std::vector<ResourceUse> &uses) {
     auto use = std::ranges::find(uses, UseKind::ReadWrite, &ResourceUse::kind);
-    if (use == uses.end())
-        return;
     ResourceUse read = *use;
     read.kind = UseKind::Read;
     read.toCycle = read.fromCycle;
@@ -97,7 +96,7 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     for (size_t i = 0; i < std::min(matched, result.uses.size()); ++i) {
         const int32_t resource = named[i].id;
         if (registry_.ids().integerGroup.lo <= resource && resource <= registry_.ids().vectorGroup.hi) {
-            bindRegister(result.uses[i], resource);
+            bindRegister(result.uses[i], named[i]);
         } else if (variant->flags & NamesRegisters) {
             if (!bindNamed(operands, i, result))
                 return;
@@ -108,9 +107,15 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     }
     if (followsAccumulation && (variant->flags & ReadsAccumulator))
         delayForAccumulator(result.uses, operands.size());
-    splitReadAndWrite(result.uses);
-    result.isUnresolved = operands.size() != matched && operands.size() > 1 &&
-                          std::ranges::find(result.uses, -1, &ResourceUse::first) != result.uses.end();
+    if (variant->readsAndWrites)
+        splitReadAndWrite(result.uses);
+    const auto isOpen = [](const ResourceUse &use) { return use.first < 0; };
+    result.hasOpenUse = std::ranges::any_of(result.uses, isOpen);
+    result.isUnresolved = result.hasOpenUse && operands.size() != matched && operands.size() > 1;
+    // Some timings have a use more than operands. It must not reach into the resources with the lowest ids.
+    if (result.hasOpenUse && !result.isUnresolved)
+        for (ResourceUse &use : result.uses | std::views::filter(isOpen))
+            use.last = use.first;
 }
 
 InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand &operand, int32_t entryIndex,
@@ -142,7 +147,7 @@ int32_t InstructionResolver::elementId(std::string_view text, std::string_view m
     if (part < 0 || !text.empty())
         return -1;
     if (!chip_.isFirstGeneration())
-        part = VectorElements(mnemonic, registry_.ids().partsPerVector).toPartIndex(part);
+        part = VectorElements(mnemonic, registry_.ids().bytesPerPart).toPartIndex(part);
     else if (countsHalfParts(mnemonic, index))
         part /= 2;
     return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
@@ -172,14 +177,17 @@ size_t InstructionResolver::chooseVariant(std::span<const NamedResource> operand
     return 0;
 }
 
-void InstructionResolver::bindRegister(ResourceUse &use, int32_t resource) const {
+void InstructionResolver::bindRegister(ResourceUse &use, const NamedResource &operand) const {
     if (use.first >= 0) // this operand has no use of its own
         return;
-    use.first = resource - use.first - 1;
+    if (operand.letter == 'c') // its timings are in bytes, whatever the parts
+        use.last = std::max((use.last + 1) / registry_.ids().bytesPerPart, 1) - 1;
+    use.first = operand.id - use.first - 1;
     use.last += use.first;
-    const ResourceRange *group = registry_.groupOf(resource);
-    if (use.last > group->hi) // runs on from the first register
-        use.last = group->lo + use.last - group->hi - 1;
+    const ResourceIds &ids = registry_.ids();
+    const ResourceRange &group = ids.integerGroup.contains(operand.id) ? ids.integerGroup : ids.vectorGroup;
+    if (use.last > group.hi) // runs on from the first register
+        use.last = group.lo + use.last - group.hi - 1;
 }
 
 // False if the analysis can't go on behind this instruction.

@@ -16,7 +16,8 @@ struct ResolvedInstruction {
     int32_t entryIndex = 0;
     uint64_t flags = 0; // of the entry
     std::vector<tables::ResourceUse> uses;
-    bool isUnresolved = false;   // operands that fit no format left uses open
+    bool hasOpenUse = false;     // one without an operand; it begins with a negative resource
+    bool isUnresolved = false;   // because the operands fit no format
     bool changesTheLoop = false; // what runs next can't be told from the order of the code
 };
 
@@ -41,7 +42,7 @@ private:
     int32_t elementId(std::string_view text, std::string_view mnemonic, size_t index) const;
     static size_t chooseVariant(std::span<const NamedResource> operands,
                                 std::span<const TimedVariant> variants, const TimedVariant *&chosen);
-    void bindRegister(tables::ResourceUse &use, int32_t resource) const;
+    void bindRegister(tables::ResourceUse &use, const NamedResource &operand) const;
     bool bindNamed(std::span<const Operand> operands, size_t index, ResolvedInstruction &result) const;
     void bindRun(std::span<const Operand> operands, tables::ResourceUse &use) const;
 

@@ -20,6 +20,7 @@ struct ResourceRange {
 // The ids of what the analyzer treats in a way of its own.
 struct ResourceIds {
     int32_t partsPerVector;
+    int32_t bytesPerPart;
     ResourceRange integerGroup;
     ResourceRange vectorGroup;
     ResourceRange cmuFlagGroup;

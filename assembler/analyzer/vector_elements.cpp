@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int32_t partBits = 8;      // of a vector register, from the second generation on
+constexpr int32_t vectorParts = 16;
 constexpr size_t operationStart = 5; // behind the shortest unit name, its dot and a letter
 
 int32_t elementWidthOf(std::string_view mnemonic) {
@@ -21,22 +21,19 @@ int32_t elementWidthOf(std::string_view mnemonic) {
 
 } // namespace
 
-VectorElements::VectorElements(std::string_view mnemonic, int32_t partsPerVector)
-    : partsPerVector_(partsPerVector) {
-    const int32_t width = elementWidthOf(mnemonic);
-    if (width > partBits && width <= partsPerVector * partBits)
-        partsPerElement_ = width / partBits;
-}
+VectorElements::VectorElements(std::string_view mnemonic, int32_t bytesPerPart)
+    : partsPerElement_(std::max(elementWidthOf(mnemonic) / (8 * bytesPerPart), 1)) {}
 
 int32_t VectorElements::toPartIndex(int32_t element) const {
     const int64_t part = int64_t{element} * partsPerElement_;
-    return part < partsPerVector_ ? static_cast<int32_t>(part) : element;
+    return part < vectorParts ? static_cast<int32_t>(part) : element;
 }
 
 std::string VectorElements::toElementIndex(std::string name) const {
     const size_t dot = name.find('.');
     int32_t part = 0;
-    if (dot == std::string::npos || !parseInt32(std::string_view(name).substr(dot + 1), part))
+    if (dot == std::string::npos || !parseInt32(std::string_view(name).substr(dot + 1), part) ||
+        part >= vectorParts)
         return name;
     return name.substr(0, dot + 1) + std::to_string(part / partsPerElement_);
 }

@@ -290,7 +290,9 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
 
 bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const SourceLocation &location) {
     constexpr std::string_view what = "Label name";
-    if (isDeprecatedPredefinedSymbol(name, log))
+    if (name.empty() || name == ".I") // which marks the rest of the name
+        log.report(Log::ERR_FILEERR_GENERAL_STRING(location, "Label without a name"));
+    else if (isDeprecatedPredefinedSymbol(name, log))
         log.report(Log::ERR_ALREADY_DEFINED_SYMBOL(location, what));
     else if (writer.labels.contains(name))
         log.report(Log::ERR_ALREADY_DEFINED_LABEL(location, what));

@@ -1,7 +1,5 @@
 #include "assembler/source/preprocessor.h"
 
-#include "assembler/text/expressions.h"
-#include "assembler/text/predefined_symbols.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <streambuf>
 #include <string>
 #include <string_view>
 

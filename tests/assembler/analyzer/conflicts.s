@@ -65,5 +65,20 @@ IAU.ADD I7, I4, I5
 NOP 2000000
 /* ALL: ERROR: Instruction IAU.ADD is conflicting: {{$}}
    ALL-NEXT: I7 is already written at this cycle by LSU0.LDO.32
+*/
+/* It can be in its own way, here five times out of ten: it depends on the number of passes what is left. */
+BRU.RPIM 100 || LSU0.LDI.32 I2, I2
+NOP 4
+IAU.ADD I2, I3, I4
+NOP 9
+BRU.RPIM 105 || LSU0.LDI.32 I2, I2
+NOP 4
+IAU.ADD I2, I3, I4
+/* ALL-NEXT: ERROR: Instruction LSU0.LDI.32 is conflicting: {{$}}
+   ALL-NEXT: I2 is already written at this cycle by LSU0.LDI.32 at line [[#@LINE-8]]
+   ALL-NEXT: ERROR: Instruction LSU0.LDI.32 is conflicting: {{$}}
+   ALL-NEXT: I2 is already written at this cycle by LSU0.LDI.32 at line [[#@LINE-6]]
+   ALL-NEXT: ERROR: Instruction IAU.ADD is conflicting: {{$}}
+   ALL-NEXT: I2 is already written at this cycle by LSU0.LDI.32 at line [[#@LINE-8]]
    ALL-NOT: conflicting
 */
