@@ -74,6 +74,38 @@ TEST(PatchTable, NamesEveryAddressOfTheImage) {
     EXPECT_EQ(entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))[2].src0_handle, 0u);
 }
 
+TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
+    const uint64_t input = 0x50000000;
+    const uint64_t output = 0x60000000;
+    bp_buffer_info_t info = {};
+    info.constants = 0x20000000;
+    info.scratch = 0x30000000;
+    info.inference = 0x10000000;
+    info.inputs = &input;
+    info.outputs = &output;
+    info.kernel_data = 0x40000000;
+    for (const std::string &text :
+         // A transfer from within the second constant.
+         {edited(minimalNetwork,
+                 "locale: GraphFile, locale_index: [0], -> locale: GraphFile, locale_index: [1], "
+                 "| data: {data_index: 0} -> data: {data_index: 32} | binary_data: [ -> "
+                 "binary_data: [{underlying_type: U8, length: 1, data: [1]}, | length: 64, data "
+                 "-> length: 96, data"),
+          // Performance packets are the device's own.
+          edited(kernelNetwork, "perf_packet_out: {locale: VPU_CMX_NN -> perf_packet_out: {locale: None")}) {
+        const Parser parser(blobOf(text), BP_FLAG_JRP);
+        const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
+        Buffer image = parser.filled(BP_BUFFER_INFERENCE);
+        EXPECT_NE(std::memcmp(image.data(), expected.data(), image.size()), 0);
+        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))) {
+            const uint64_t address = entry.src0_handle + entry.src0_offset;
+            if (entry.op == bp::JRP::patch_op_none)
+                std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
+        }
+        EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
+    }
+}
+
 TEST(PatchTable, HoldsWhatTheFlagsAskFor) {
     const auto entries = [](const std::string &text, uint64_t flags, const char *changes = "") {
         const Parser parser(blobOf(edited(text, changes)), BP_FLAG_JRP | flags);
