@@ -218,8 +218,8 @@ TEST_F(ToolPipeline, KnowsTheGenerations) {
         EXPECT_TRUE(compiler.CreateCompiler(&platform, &handle));
         EXPECT_FALSE(compile(program));
         EXPECT_TRUE(notes.calls.empty());
-        EXPECT_EQ(messages, "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline(349): ASSERT: "
-                            "Unknown/unsupported product family\n\tOrvaToolsArch\n");
+        EXPECT_EQ(messages, "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline(349): ASSERT: \n"
+                            "\tOrvaToolsArch\n\tUnknown/unsupported product family\n");
     }
 }
 
@@ -349,19 +349,57 @@ extern "C" __attribute__((visibility("default"))) const char *__asan_default_opt
     return "handle_segv=0:handle_sigbus=0";
 }
 
+// Threads that pass their numbers on through shared memory.
+const std::string busyShader = R"(
+@shared = external addrspace(3) global [8 x i32], align 4
+declare i32 @dx.op.threadIdInGroup.i32(i32, i32)
+declare void @dx.op.barrier(i32, i32)
+define void @main() {
+  %id = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 0)
+  %own = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 %id
+  store i32 %id, i32 addrspace(3)* %own
+  br label %step
+step:
+  %width = phi i32 [ 4, %0 ], [ %half, %step ]
+  call void @dx.op.barrier(i32 80, i32 9)
+  %other = xor i32 %id, %width
+  %theirs = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 %other
+  %read = load i32, i32 addrspace(3)* %theirs
+  call void @dx.op.barrier(i32 80, i32 9)
+  store i32 %read, i32 addrspace(3)* %own
+  %half = lshr i32 %width, 1
+  %more = icmp ne i32 %half, 0
+  br i1 %more, label %step, label %end
+end:
+  ret void
+}
+)" + shader.substr(shader.find("!dx.entryPoints"));
+
 // Whatever a program part holds, it doesn't end the process by itself. LLVM's reader can still crash on a
 // broken module, which is why program parts have to come from a runtime that has validated them.
 TEST_F(ToolPipeline, SurvivesSpoiltPrograms) {
+    std::string text = busyShader;
+    text.replace(text.find("@Blur"), 5, "@main");
+    const std::string busy = dxil::assembleProgram(text);
+    ASSERT_TRUE(compile(busy)) << messages;
+
     std::minstd_rand random(1);
     int crashes = 0;
     constexpr int programs = 200;
     for (int i = 0; i < programs; ++i) {
-        std::string part = i % 2 ? program : dxil::makeProgramPart(writeOldBitcode());
+        std::string part = i % 2 ? busy : dxil::makeProgramPart(writeOldBitcode());
         for (unsigned flips = 1 + random() % 4; flips != 0; --flips)
             part[24 + random() % (part.size() - 24)] ^= static_cast<char>(1 << random() % 8);
         const pid_t child = fork();
         if (child == 0) {
             alarm(20);
+            // When the vectoriser is asked, the module has been read and found sound: from here on a crash is
+            // our own.
+            vectoriser = [](const Call &) {
+                for (const int fault : {SIGSEGV, SIGBUS})
+                    std::signal(fault, [](int) { _exit(1); });
+                return Answer{false, ""};
+            };
             compile(part);
             _exit(42);
         }
