@@ -16,8 +16,10 @@
 #include <csignal>
 #include <cstring>
 #include <gmock/gmock.h>
+#include <map>
 #include <random>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 using recorder::Answer;
@@ -299,12 +301,40 @@ TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
 }
 
 TEST_F(ToolPipeline, AnotherCompileMayEndVectorisingMeanwhile) {
-    vectoriser = [&](const Call &) {
-        PlexJit::compilerOptions.enableSpreel = false;
-        return Answer{true, vectorised("1")};
+    const auto lower = [&](bool endsMeanwhile) {
+        vectoriser = [=](const Call &) {
+            PlexJit::compilerOptions.enableSpreel = !endsMeanwhile;
+            return Answer{true, vectorised("4")};
+        };
+        EXPECT_TRUE(isVectorised());
+        return std::ranges::find(notes.calls, "orvaCompile", &Call::tool)->inputs[0];
     };
-    EXPECT_TRUE(isVectorised());
+    const std::string undisturbed = lower(false);
+    EXPECT_TRUE(lower(true) == undisturbed);
     PlexJit::compilerOptions.enableSpreel = true;
+}
+
+// A tool's release entry frees what it returned to anybody.
+TEST_F(ToolPipeline, EachToolServesOneCompileAtATime) {
+    notes.answer = [this](const Call &call) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return answer(call);
+    };
+    const auto compileAgain = [&] {
+        for (int i = 0; i < 5; ++i) {
+            CompileResult own{};
+            EXPECT_TRUE(compiler.CompileShader(&handle, program.data(), 0, &own, nullptr));
+            compiler.FreeCompileResult(&own);
+        }
+    };
+    std::thread other(compileAgain);
+    compileAgain();
+    other.join();
+    std::map<std::string, bool> isInUse;
+    for (const Call &call : notes.calls) {
+        const bool isRelease = call.entry == "freeResults" || call.entry == "releaseDxilSpreelBuffer";
+        EXPECT_EQ(std::exchange(isInUse[call.tool], !isRelease), isRelease) << call.tool;
+    }
 }
 
 TEST_F(ToolPipeline, CompilersComeAndGo) {
