@@ -266,6 +266,16 @@ TEST_F(ToolPipeline, RefusesABrokenModule) {
     EXPECT_EQ(messages, "Error verifying module\n");
 }
 
+// On a data layout that it doesn't understand LLVM gives up instead of reporting an error.
+const std::string fatalBitcode = writeOldBitcode("e-p:7");
+
+TEST_F(ToolPipeline, RefusesWhatLlvmGivesUpOn) {
+    EXPECT_FALSE(compile(dxil::makeProgramPart(fatalBitcode)));
+    EXPECT_THAT(messages, HasSubstr("alignment specification"));
+    EXPECT_TRUE(isResultUntouched());
+    EXPECT_TRUE(compile(program)) << messages;
+}
+
 TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
     const auto inputOfCompiler = [&] {
         EXPECT_TRUE(compile(program));
@@ -280,6 +290,7 @@ TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
         Answer answer;
     } const cases[] = {{"rubbish", {true, "rubbish"}},
                        {"nothing", {true, ""}},
+                       {"what LLVM gives up on", {true, fatalBitcode}},
                        {"half a module", {true, bitcode.substr(0, bitcode.size() / 8 * 4)}}};
     for (const auto &c : cases) {
         vectoriser = [&](const Call &) { return c.answer; };
