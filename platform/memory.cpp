@@ -2,6 +2,7 @@
 
 #include <new>
 #include <sys/mman.h>
+#include <sys/uio.h>
 #include <system_error>
 #include <unistd.h>
 
@@ -35,6 +36,12 @@ void LowMemory::forbid(std::byte *page, size_t size) {
 
 size_t pageSize() {
     return static_cast<size_t>(sysconf(_SC_PAGESIZE));
+}
+
+bool readMemory(uint64_t address, void *target, size_t size) {
+    const iovec local{target, size};
+    const iovec remote{reinterpret_cast<void *>(address), size};
+    return process_vm_readv(getpid(), &local, 1, &remote, 1, 0) == static_cast<ssize_t>(size);
 }
 
 } // namespace platform

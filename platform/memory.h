@@ -28,4 +28,7 @@ private:
 
 size_t pageSize();
 
+// Copies memory of this process that may not exist: false if it can't be read.
+bool readMemory(uint64_t address, void *target, size_t size);
+
 } // namespace platform

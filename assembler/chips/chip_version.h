@@ -21,6 +21,7 @@ struct ChipVersion {
     bool hasVectorUnit = true;
 
     bool isKT7310() const { return family == ChipFamily::KT7310; }
+    bool isFirstGeneration() const { return family == ChipFamily::KT7310 || family == ChipFamily::KT7x5x; }
 };
 
 // The chip of that name, in any case and with white space around it; null if there is none.

@@ -1,7 +1,6 @@
 #include "assembler/code/bundle_layout.h"
 
 #include <bit>
-#include <cstring>
 
 namespace {
 
@@ -83,10 +82,7 @@ uint64_t sizeCode(FunctionalUnit unit, uint64_t word) {
 const BundleLayout generalLayout = {0xF, 24, 8, 8, {VAU, CMU, LSU0, LSU1, SAU, IAU, BRU, PEU}};
 
 const BundleLayout &computeBundleLayout(const UnitWords &words) {
-    uint32_t units = 0;
-    for (size_t unit = 0; unit < words.size(); ++unit)
-        units |= static_cast<uint32_t>(words[unit] != 0) << unit;
-    uint8_t position = layoutPositions[units];
+    uint8_t position = layoutPositions[words.units()];
     return position == noFixedLayout ? generalLayout : fixedLayouts[position];
 }
 
@@ -97,19 +93,18 @@ int slotWidth(const SlotWidthTable &widths, FunctionalUnit unit, uint64_t word) 
 
 uint32_t bundleSize(const BundleLayout &layout, const UnitWords &words, const SlotWidthTable &widths) {
     int bits = layout.headerBits;
-    for (size_t unit = 0; unit < words.size(); ++unit)
-        bits += slotWidth(widths, static_cast<FunctionalUnit>(unit), words[unit]);
+    for (int i = 0; i < layout.unitCount; ++i)
+        if (FunctionalUnit unit = layout.units[i]; words.has(unit))
+            bits += slotWidth(widths, unit, words[unit]);
     return static_cast<uint32_t>(bits + 7) / 8;
 }
 
 void EncodedBundle::setBits(int position, uint64_t value) {
     static_assert(std::endian::native == std::endian::little);
-    uint64_t words[2];
-    std::memcpy(words, &bytes[position / 64 * 8], sizeof(words));
-    words[0] |= value << position % 64;
-    if (position % 64 != 0)
-        words[1] |= value >> (64 - position % 64);
-    std::memcpy(&bytes[position / 64 * 8], words, sizeof(words));
+    const int shift = position % 64;
+    bits_[position / 64] |= value << shift;
+    if (shift != 0 && value >> (64 - shift) != 0)
+        bits_[position / 64 + 1] |= value >> (64 - shift);
 }
 
 EncodedBundle encodeBundle(const BundleLayout &layout, const UnitWords &words, const SlotWidthTable &widths,
@@ -118,15 +113,17 @@ EncodedBundle encodeBundle(const BundleLayout &layout, const UnitWords &words, c
     uint64_t header = layout.code | padBytes << 4;
     int position = layout.headerBits;
     for (int i = 0; i < layout.unitCount; ++i) {
-        FunctionalUnit unit = layout.units[i];
-        header |= sizeCode(unit, words[unit]) << (layout.firstSizeBit + 2 * i);
-        bundle.unitStart[unit] = position;
-        if (int width = slotWidth(widths, unit, words[unit])) {
-            bundle.setBits(position, words[unit] >> lowByteBits & ((uint64_t{1} << width) - 1));
-            position += width;
-        }
+        const FunctionalUnit unit = layout.units[i];
+        if (!words.has(unit))
+            continue;
+        const uint64_t word = words[unit];
+        const int width = slotWidth(widths, unit, word);
+        header |= sizeCode(unit, word) << (layout.firstSizeBit + 2 * i);
+        bundle.unitStart[unit] = static_cast<uint8_t>(position);
+        bundle.setBits(position, word >> lowByteBits & ((uint64_t{1} << width) - 1));
+        position += width;
     }
     bundle.setBits(0, header);
-    bundle.size = static_cast<uint32_t>(position + 7) / 8 + padBytes;
+    bundle.size = static_cast<uint32_t>(position + 7) / 8;
     return bundle;
 }

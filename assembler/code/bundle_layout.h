@@ -6,10 +6,26 @@
 #include "assembler/chips/platform.h"
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
-// The instruction word of each unit; 0 where the unit is free.
-using UnitWords = std::array<uint64_t, FunctionalUnitCount>;
+// The instruction words of a bundle. There are millions of bundles, so nothing is cleared that isn't read.
+class UnitWords {
+public:
+    UnitWords() {}
+
+    void set(FunctionalUnit unit, uint64_t word) {
+        words_[unit] = word;
+        units_ |= 1u << unit;
+    }
+    bool has(FunctionalUnit unit) const { return (units_ >> unit & 1) != 0; }
+    uint64_t operator[](FunctionalUnit unit) const { return words_[unit]; } // only for units that have one
+    uint32_t units() const { return units_; }                               // a bit for each
+
+private:
+    std::array<uint64_t, FunctionalUnitCount> words_;
+    uint32_t units_ = 0;
+};
 
 // A layout's place for the instructions of up to eight units. The size codes, two bits each, follow one
 // another in the header in the order of the units, and so do the words behind it.
@@ -34,16 +50,22 @@ int slotWidth(const SlotWidthTable &widths, FunctionalUnit unit, uint64_t word);
 // Bytes of the bundle without padding.
 uint32_t bundleSize(const BundleLayout &layout, const UnitWords &words, const SlotWidthTable &widths);
 
-struct EncodedBundle {
-    static constexpr size_t MaximumBytes = 48;
+class EncodedBundle {
+public:
+    static constexpr size_t MaximumBytes = 32; // without padding
 
-    // Bits that were 0 until now; value has no more than width bits.
+    EncodedBundle() {}
+
+    // Sets bits that were 0 until now.
     void setBits(int position, uint64_t value);
+    const uint8_t *bytes() const { return reinterpret_cast<const uint8_t *>(bits_.data()); }
 
-    alignas(uint64_t) std::array<uint8_t, MaximumBytes> bytes{};
-    uint32_t size = 0; // in bytes
-    std::array<int, FunctionalUnitCount>
-        unitStart{}; // the bit at which each unit's word without low byte begins
+    uint32_t size = 0; // in bytes, without padding
+    // The bit at which the word, without its low byte, of each unit begins that has one.
+    std::array<uint8_t, FunctionalUnitCount> unitStart;
+
+private:
+    std::array<uint64_t, MaximumBytes / 8> bits_{};
 };
 
 EncodedBundle encodeBundle(const BundleLayout &layout, const UnitWords &words, const SlotWidthTable &widths,

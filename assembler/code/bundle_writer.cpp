@@ -1,6 +1,7 @@
 #include "assembler/code/bundle_writer.h"
 
 #include <algorithm>
+#include <bit>
 #include <span>
 
 namespace {
@@ -10,10 +11,6 @@ constexpr uint32_t alignedSectionAlignment = 16;
 constexpr uint32_t maximumFirstGenerationBytes = 31;
 constexpr int64_t maximumByteField = 255;
 
-bool endsOn(uint64_t offset, uint32_t boundary) {
-    return offset % boundary == 0;
-}
-
 } // namespace
 
 BundleWriter::BundleWriter(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
@@ -21,40 +18,49 @@ BundleWriter::BundleWriter(Log::LogContext &log, const AsmPlatform &platform, Ob
     : labels(platform.delaySlots), stalls(platform.delaySlots), log_(log), platform_(platform),
       object_(object), section_(section), options_(options) {}
 
-void BundleWriter::write(const Bundle &bundle, std::optional<uint32_t> boundary) {
-    const uint32_t start = object_.location();
-    const BundleLayout *layout = &computeBundleLayout(bundle.words);
-    const uint32_t size = bundle.nopCycles > 0 ? 1 : bundleSize(*layout, bundle.words, platform_.slotWidths);
-    uint32_t padBytes = 0;
-    bool isWidened = false;
-    if (boundary && !endsOn(start + size, *boundary)) {
-        if (bundle.nopCycles > 1) {
-            // The last NOP of the run takes the padding.
-            Bundle run = bundle;
-            --run.nopCycles;
-            write(run);
-            Bundle last{.instructionCount = 1, .location = bundle.location};
-            last.words[BRU] = static_cast<uint64_t>(platform_.nopEncoding);
-            return write(last, boundary);
-        }
-        std::optional<uint32_t> pad = padToAlignment(bundle, *boundary);
-        isWidened = pad.has_value();
-        padBytes = pad.value_or(0);
+void BundleWriter::write(const Bundle &bundle) {
+    if (bundle.nopCycles > 0) {
+        EncodedBundle run;
+        run.setBits(0, (bundle.nopCycles - 1) << 4);
+        run.size = 1;
+        return emit(bundle, run, 0);
     }
-    if (boundary && (isWidened || endsOn(start + size, *boundary))) {
+    EncodedBundle encoded =
+        encodeBundle(computeBundleLayout(bundle.words), bundle.words, platform_.slotWidths, 0);
+    emit(bundle, encoded, 0);
+}
+
+void BundleWriter::writeNops(size_t bytes, uint32_t cyclesPerByte) {
+    const uint32_t byte =
+        cyclesPerByte == 1 ? static_cast<uint32_t>(platform_.nopEncoding) : (cyclesPerByte - 1) << 4;
+    std::vector<uint8_t> &data = object_.current().data;
+    data.insert(data.end(), bytes, static_cast<uint8_t>(byte));
+    object_.bundleSinceLabel = true;
+    object_.bundleSinceLineRow = true;
+}
+
+void BundleWriter::writeAligned(const Bundle &bundle, uint32_t boundary) {
+    const BundleLayout &layout = computeBundleLayout(bundle.words);
+    const uint32_t size = bundle.nopCycles > 0 ? 1 : bundleSize(layout, bundle.words, platform_.slotWidths);
+    const bool isAligned = (object_.location() + size) % boundary == 0;
+    if (!isAligned && bundle.nopCycles > 1) {
+        // The last NOP of the run takes the padding.
+        Bundle run = bundle;
+        --run.nopCycles;
+        write(run);
+        Bundle last(bundle.location);
+        last.words.set(BRU, static_cast<uint64_t>(platform_.nopEncoding));
+        return writeAligned(last, boundary);
+    }
+    const std::optional<uint32_t> padBytes = isAligned ? std::nullopt : padToAlignment(bundle, boundary);
+    if (isAligned || padBytes) {
         section_.alignment = std::max(section_.alignment, alignedSectionAlignment);
         object_.current().alignment = std::max(object_.current().alignment, section_.alignment);
     }
-
-    EncodedBundle encoded;
-    if (bundle.nopCycles > 0 && !isWidened) {
-        encoded.bytes[0] = static_cast<uint8_t>((bundle.nopCycles - 1) << 4);
-        encoded.size = 1;
-    } else {
-        encoded =
-            encodeBundle(isWidened ? generalLayout : *layout, bundle.words, platform_.slotWidths, padBytes);
-    }
-    emit(bundle, encoded);
+    if (!padBytes)
+        return write(bundle);
+    EncodedBundle encoded = encodeBundle(generalLayout, bundle.words, platform_.slotWidths, *padBytes);
+    emit(bundle, encoded, *padBytes);
 }
 
 // The pad bytes with which the bundle ends on the boundary in the general layout; none if it can't.
@@ -63,7 +69,7 @@ std::optional<uint32_t> BundleWriter::padToAlignment(const Bundle &bundle, uint3
     const uint32_t size = bundleSize(generalLayout, bundle.words, platform_.slotWidths);
     const uint32_t pad = (boundary - (start + size) % boundary) % boundary;
     if (options_.noSlotAllPromo) // a small bundle may still grow, but not be padded
-        return pad == 0 && bundle.instructionCount <= 2 ? std::optional(pad) : std::nullopt;
+        return pad == 0 && std::popcount(bundle.words.units()) <= 2 ? std::optional(pad) : std::nullopt;
     if (pad > maximumPadBytes)
         return std::nullopt;
     if (pad > 0 && platform_.firstGenerationAlignmentRules &&
@@ -72,25 +78,26 @@ std::optional<uint32_t> BundleWriter::padToAlignment(const Bundle &bundle, uint3
     return pad;
 }
 
-void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded) {
-    const uint32_t start = object_.location();
+void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t padBytes) {
+    const uint32_t size = encoded.size + padBytes;
     const uint32_t cycles = std::max(bundle.nopCycles, 1u);
     // A branch in the delay slots of another one has no size of its own.
     const bool isCounting = branchSize_.has_value();
-    labels.ageRecentLabels(object_.currentSection, encoded.size, cycles);
-    countBranchSize(encoded.size, cycles);
+    labels.ageRecentLabels(object_.currentSection, size, cycles);
+    countBranchSize(size, cycles);
     for (const ParsedInstruction *instruction :
          std::span(bundle.instructions).first(bundle.instructionCount)) {
-        if (instruction && instruction->encoded.symbolField.width > 0)
+        if (instruction->encoded.symbolField.width > 0)
             addSymbolReference(*instruction, encoded);
-        if (instruction && instruction->encoded.branchSizeField.width > 0)
+        if (instruction->encoded.branchSizeField.width > 0)
             addBranchField(*instruction, encoded, isCounting);
     }
     if (!options_.noAnalyzer)
-        stalls.check(log_, bundle.location, start, 8 * encoded.size);
+        stalls.check(log_, bundle.location, object_.location(), 8 * size);
 
     std::vector<uint8_t> &data = object_.current().data;
-    data.insert(data.end(), encoded.bytes.begin(), encoded.bytes.begin() + encoded.size);
+    data.insert(data.end(), encoded.bytes(), encoded.bytes() + encoded.size);
+    data.insert(data.end(), padBytes, 0);
     object_.bundleSinceLabel = true;
     object_.bundleSinceLineRow = true;
 }
@@ -163,10 +170,10 @@ void BundleWriter::fillByteField(uint32_t section, uint64_t bit, int64_t bytes,
 
 void BundleWriter::fillLabelFields() {
     std::erase_if(labelFields_, [this](const LabelField &field) {
-        const int32_t *bytes = labels.findAdjustment(field.label);
-        if (bytes != nullptr)
+        const std::optional<int32_t> bytes = labels.findAdjustment(field.label);
+        if (bytes)
             fillByteField(field.section, field.bit, *bytes, field.location);
-        return bytes != nullptr;
+        return bytes.has_value();
     });
 }
 

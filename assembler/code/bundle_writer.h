@@ -12,17 +12,22 @@
 #include <string>
 #include <vector>
 
+// What is written at once: instructions, or NOPs.
 struct Bundle {
-    UnitWords words{};
-    std::array<const ParsedInstruction *, FunctionalUnitCount> instructions{};
-    uint32_t instructionCount = 0;
-    uint32_t nopCycles = 0; // a run of 1 to 16 NOPs in one byte instead of instructions
-    SourceLocation location;
+    static constexpr uint32_t MaximumNopCycles = 16;
+
+    explicit Bundle(const SourceLocation &location) : location(location) {}
 
     void add(const ParsedInstruction &instruction) {
-        words[instruction.operation->unit] = instruction.encoded.word;
+        words.set(instruction.operation->unit, instruction.encoded.word);
         instructions[instructionCount++] = &instruction;
     }
+
+    UnitWords words;
+    std::array<const ParsedInstruction *, FunctionalUnitCount> instructions;
+    uint32_t instructionCount = 0;
+    uint32_t nopCycles = 0; // a run of up to MaximumNopCycles in one byte
+    SourceLocation location;
 };
 
 class BundleWriter {
@@ -30,8 +35,14 @@ public:
     BundleWriter(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object, SectionState &section,
                  const AsmOptions &options);
 
-    // With a boundary in bytes, the bundle is made to end on one if a longer layout or padding can do it.
-    void write(const Bundle &bundle, std::optional<uint32_t> boundary = {});
+    void write(const Bundle &bundle);
+    // Writes NOPs in so many equal bytes at once: single ones, or runs. Only if nothing is counting them.
+    void writeNops(size_t bytes, uint32_t cyclesPerByte);
+    bool isCounting() const {
+        return branchSize_ || labels.hasRecentLabels() || (!options_.noAnalyzer && stalls.isWatching());
+    }
+    // The bundle is made to end on a boundary of so many bytes if a longer layout or padding can do it.
+    void writeAligned(const Bundle &bundle, uint32_t boundary);
     // The delay slots of the last branch are no longer counted.
     void cancelBranchSize() { branchSize_.reset(); }
     // Fills in the fields that wait for a label which is known by now.
@@ -59,7 +70,7 @@ private:
     };
 
     std::optional<uint32_t> padToAlignment(const Bundle &bundle, uint32_t boundary) const;
-    void emit(const Bundle &bundle, EncodedBundle &encoded);
+    void emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t padBytes);
     void addSymbolReference(const ParsedInstruction &instruction, EncodedBundle &encoded);
     void addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded, bool isCounting);
     void countBranchSize(uint32_t bytes, uint32_t cycles);

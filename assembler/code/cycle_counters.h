@@ -33,9 +33,9 @@ public:
             position_ = position_ + cycles < delaySlots_ ? position_ + cycles : -1;
     }
     void startDelaySlots() { position_ = 0; }
-    void tick(int64_t cycles) {
-        latencyLeft_ = static_cast<uint32_t>(std::max<int64_t>(latencyLeft_ - cycles, 0));
-        windowLeft_ = static_cast<uint32_t>(std::max<int64_t>(windowLeft_ - cycles, 0));
+    void tick(uint32_t cycles) {
+        latencyLeft_ -= std::min(latencyLeft_, cycles);
+        windowLeft_ -= std::min(windowLeft_, cycles);
     }
 
 private:

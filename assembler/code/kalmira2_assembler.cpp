@@ -1,5 +1,6 @@
 #include "assembler/code/kalmira2_assembler.h"
 
+#include "assembler/analyzer/analyzer.h"
 #include "assembler/code/aliases.h"
 #include "assembler/code/bundle_writer.h"
 #include "assembler/code/cycle_counters.h"
@@ -11,29 +12,14 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 namespace {
 
 constexpr std::string_view pipeSeparator = "||";
-constexpr uint32_t maximumNopRun = 16;
 constexpr uint32_t defaultAlignment = 16; // in bytes: what a branch fetches in a cycle
 constexpr int32_t defaultRepeats = 15;
-
-// The instructions that run in one cycle, as long as lines are added to them.
-struct PendingBundle {
-    std::vector<ParsedInstruction> instructions;
-    uint64_t classFlags = 0; // of all of them
-    int32_t repeats = 1;     // how many times the bundle runs
-    bool endsOnBoundary = false;
-
-    void clear() {
-        instructions.clear();
-        classFlags = 0;
-        repeats = 1;
-        endsOnBoundary = false;
-    }
-};
 
 int32_t repeatCount(const ParsedInstruction &instruction) {
     int32_t count = 1;
@@ -41,19 +27,46 @@ int32_t repeatCount(const ParsedInstruction &instruction) {
     return count == 0 ? defaultRepeats : std::max(count, 1);
 }
 
+// The instructions that run in one cycle, as long as lines are added to them.
+struct PendingBundle {
+    void add(const Operation &operation, const SourceLine &source, std::string_view operandText) {
+        instructions.emplace_back(operation, source, operandText);
+        classFlags |= operation.classFlags;
+        latency = std::max(latency, operation.latency);
+        if (operation.classFlags & BundleRepeat)
+            repeats = repeatCount(instructions.back());
+    }
+    void clear() {
+        instructions.clear();
+        classFlags = 0;
+        latency = 0;
+        repeats = 1;
+        endsOnBoundary = false;
+    }
+
+    std::vector<ParsedInstruction> instructions;
+    uint64_t classFlags = 0; // of all of them
+    uint32_t latency = 0;    // of the slowest
+    int32_t repeats = 1;     // how many times the bundle runs
+    bool endsOnBoundary = false;
+};
+
 } // namespace
 
 struct Kalmira2Assembler::State {
     State(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object, SectionState &section,
-          const AsmOptions &options)
-        : log(log), platform(platform), object(object), section(section), options(options),
-          operations(platform, *options.chipVersion, nullptr), encoder(log, platform),
-          writer(log, platform, object, section, options), counters(platform.delaySlots),
-          aliases(log, object), alignment(static_cast<uint32_t>(options.codeAlignment)) {}
+          Analyzer *analyzer, const AsmOptions &options)
+        : log(log), platform(platform), object(object), section(section), analyzer(analyzer),
+          options(options),
+          operations(platform, *options.chipVersion, analyzer ? &analyzer->table() : nullptr),
+          encoder(log, platform), writer(log, platform, object, section, options),
+          counters(platform.delaySlots), aliases(log, object),
+          alignment(static_cast<uint32_t>(options.codeAlignment)) {}
 
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
-    bool assembleInstruction(const SourceLine &instruction);
+    bool assembleInstruction(const SourceLine &instruction, std::string_view listedPipe, bool listing);
+    void warnOf(const Operation &operation, const SourceLocation &location);
     void scanAheadForAlignment(const LineList &following);
 
     void defineLabel(const SourceLine &line);
@@ -63,19 +76,20 @@ struct Kalmira2Assembler::State {
 
     void assembleBundle();
     void encodeInstructions();
+    void analyze(const Bundle &bundle);
     void updateLatencyCounters();
     void assembleNopBundle(const ParsedInstruction &nop);
     void emitNops(const SourceLocation &location, int64_t count);
     void emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast);
     void emitSingleNop(const SourceLocation &location, bool isLast);
-    std::optional<uint32_t> boundary(bool isLast = true) const {
-        return pending.endsOnBoundary && isLast ? std::optional(alignment) : std::nullopt;
-    }
+    // Only the last bundle that the pending one makes can have to end on a boundary.
+    void write(const Bundle &bundle, bool isLast);
 
     Log::LogContext &log;
     const AsmPlatform &platform;
     ObjectFile &object;
     SectionState &section;
+    Analyzer *analyzer; // null if the run has none
     const AsmOptions &options;
 
     OperationTable operations;
@@ -84,7 +98,8 @@ struct Kalmira2Assembler::State {
     CycleCounters counters;
     Aliases aliases;
     PendingBundle pending;
-    std::vector<std::string_view> pipes; // of the line that is being split
+    std::vector<std::string_view> pipes;       // of the line that is being split
+    std::vector<AnalyzedInstruction> analyzed; // of the bundle that is being closed
 
     uint32_t alignment; // what bundles in front of a label end on
     Interruption interruption = Interruption::None;
@@ -93,8 +108,8 @@ struct Kalmira2Assembler::State {
 };
 
 Kalmira2Assembler::Kalmira2Assembler(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
-                                     SectionState &section, Analyzer *, const AsmOptions &options)
-    : state_(std::make_unique<State>(log, platform, object, section, options)) {}
+                                     SectionState &section, Analyzer *analyzer, const AsmOptions &options)
+    : state_(std::make_unique<State>(log, platform, object, section, analyzer, options)) {}
 
 Kalmira2Assembler::~Kalmira2Assembler() = default;
 
@@ -166,6 +181,8 @@ void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const Li
 // messages about the whole bundle name. Returns whether the first one on the line, or all of those that
 // continue a bundle, were accepted.
 bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listing) {
+    if (line.text().find(pipeSeparator) == std::string_view::npos)
+        return assembleInstruction(line, "", listing);
     const bool isContinued = isPipeSeparator(line.text());
     std::string_view rest = isContinued ? line.text().substr(pipeSeparator.size()) : line.text();
     pipes.clear();
@@ -182,39 +199,47 @@ bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listi
     }
     bool isAccepted = false;
     for (size_t i = pipes.size(); i-- > 0;) {
-        if (listing)
-            log.report(Log::INFO_OTHER(object.location(), isContinued || i + 1 < pipes.size() ? "|| " : "",
-                                       pipes[i]));
-        isAccepted = assembleInstruction(line.withText(pipes[i]));
+        const bool isFirstTaken = !isContinued && i + 1 == pipes.size();
+        isAccepted = assembleInstruction(line.withText(pipes[i]), isFirstTaken ? "" : "|| ", listing);
         if (isContinued && !isAccepted)
             break;
     }
     return isAccepted;
 }
 
-bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction) {
+bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction, std::string_view listedPipe,
+                                                   bool listing) {
     const std::string_view text = instruction.text();
-    const std::string_view mnemonic = text.substr(0, text.find(' '));
+    if (listing)
+        log.report(Log::INFO_OTHER(object.location(), listedPipe, text));
+    const size_t end = std::min(text.find(' '), text.size());
+    const std::string_view mnemonic = text.substr(0, end);
     const Operation *operation = operations.find(mnemonic);
     if (!operation) {
         log.report(Log::ERR_INVALID_OPERATION(instruction.location(), mnemonic));
         return false;
     }
-    if (operation->isUnsupported)
-        log.report(Log::WARN_UNSUPPORTED_KALMIRA2_1_INSTR(instruction.location(), operation->mnemonic));
-    if (operation->lacksTiming)
-        log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(instruction.location(), operation->mnemonic));
-    const std::string_view operandText = trimLeft(text.substr(mnemonic.size()));
-    pending.instructions.push_back({operation, instruction, operandText, Operands(operandText)});
-    pending.classFlags |= operation->classFlags;
-    if (operation->classFlags & BundleRepeat)
-        pending.repeats = repeatCount(pending.instructions.back());
+    if (operation->isUnsupported || operation->lacksTiming)
+        warnOf(*operation, instruction.location());
+    size_t operands = end;
+    while (operands < text.size() && text[operands] == ' ')
+        ++operands;
+    pending.add(*operation, instruction, text.substr(operands));
     return true;
+}
+
+void Kalmira2Assembler::State::warnOf(const Operation &operation, const SourceLocation &location) {
+    if (operation.isUnsupported)
+        log.report(Log::WARN_UNSUPPORTED_KALMIRA2_1_INSTR(location, operation.mnemonic));
+    if (operation.lacksTiming)
+        log.report(Log::WARN_ANALYZER_INVALID_INSTRUCTION(location, operation.mnemonic));
 }
 
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
 // run can do so for all labels.
 void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) {
+    if (following.empty() || (!options.optimizeLabels && following.frontRun().firstCharacter() != '.'))
+        return;
     for (const SourceLine line : following) {
         const std::string_view text = line.text();
         const bool isLabel = isLabelDefinition(text);
@@ -265,11 +290,13 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
 
 bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const SourceLocation &location) {
     constexpr std::string_view what = "Label name";
-    if (isDeprecatedPredefinedSymbol(name, log))
+    if (name.empty() || name == ".I") // which marks the rest of the name
+        log.report(Log::ERR_FILEERR_GENERAL_STRING(location, "Label without a name"));
+    else if (isDeprecatedPredefinedSymbol(name, log))
         log.report(Log::ERR_ALREADY_DEFINED_SYMBOL(location, what));
     else if (writer.labels.contains(name))
         log.report(Log::ERR_ALREADY_DEFINED_LABEL(location, what));
-    else if (tables::hasMnemonic(platform.forms, name))
+    else if (operations.isMnemonic(name))
         log.report(Log::ERR_CANNOT_BE_KEYWORD(location, what));
     else
         return true;
@@ -318,34 +345,43 @@ void Kalmira2Assembler::State::assembleBundle() {
 }
 
 void Kalmira2Assembler::State::encodeInstructions() {
-    Bundle bundle{.location = pending.instructions.front().location()};
+    Bundle bundle(pending.instructions.front().location());
     for (ParsedInstruction &instruction : pending.instructions) {
         if (!encoder.encode(instruction))
             continue;
-        if (bundle.words[instruction.operation->unit] != 0)
+        if (bundle.words.has(instruction.operation->unit))
             reportUnitUsedMore(log, instruction);
         else
             bundle.add(instruction);
     }
+    if (analyzer)
+        analyze(bundle);
     if (!(pending.classFlags & NopClass))
         counters.advance(pending.repeats);
     if (pending.classFlags & BranchWithDelaySlots)
         counters.startDelaySlots();
     if (bundle.instructionCount > 0)
-        writer.write(bundle, boundary());
+        write(bundle, true);
+}
+
+void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
+    uint16_t laneMask = 0xFFFF;
+    analyzed.clear();
+    for (const ParsedInstruction *instruction :
+         std::span(bundle.instructions).first(bundle.instructionCount)) {
+        const Operation &operation = *instruction->operation;
+        laneMask &= laneMaskOf(operation.classFlags, instruction->operands);
+        analyzed.push_back({instruction->source, operation.analyzerIndex, operation.unit == VAU,
+                            instruction->operands.known()});
+    }
+    analyzer->addBundle({analyzed, pending.classFlags, laneMask, pending.repeats,
+                         static_cast<int32_t>(counters.remainingDelaySlots())});
 }
 
 void Kalmira2Assembler::State::updateLatencyCounters() {
-    uint32_t latency = 0;
-    for (const ParsedInstruction &instruction : pending.instructions) {
-        const Operation &operation = *instruction.operation;
-        const bool isControl = operation.classFlags & BranchUnitControl;
-        latency =
-            std::max(latency, isControl ? static_cast<uint32_t>(platform.delaySlots) : operation.latency);
-    }
     const bool isBranch = pending.classFlags & BranchWithDelaySlots;
     const int32_t repeats = pending.classFlags & RepeatsUncounted ? 0 : pending.repeats - 1;
-    if (uint32_t late = counters.countLatency(latency, isBranch, static_cast<uint32_t>(repeats)))
+    if (uint32_t late = counters.countLatency(pending.latency, isBranch, static_cast<uint32_t>(repeats)))
         log.report(Log::WARN_SIDE_EFFECTS_AFTER_DELAYSLOTS(pending.instructions.front().location(), late));
 }
 
@@ -368,14 +404,23 @@ void Kalmira2Assembler::State::assembleNopBundle(const ParsedInstruction &nop) {
 
 void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t count) {
     writer.stalls.skip(count);
+    if (analyzer)
+        analyzer->addNops(std::max<int64_t>(count, 1));
     if (count == 0)
         return emitSingleNop(location, true);
     const bool isCompressed = !options.noCompressedNOPs || !counters.isInDelaySlots();
-    const int64_t bytes = isCompressed ? count / maximumNopRun + 1 : count;
+    const int64_t bytes = isCompressed ? count / Bundle::MaximumNopCycles + 1 : count;
     if (!object.hasRoomFor(static_cast<uint64_t>(bytes)))
         return log.report(Log::ERR_FILEERR_GENERAL_STRING(location, "The object would become too large"));
     while (count > 0) {
-        int64_t run = isCompressed ? std::min<int64_t>(count, maximumNopRun) : 0;
+        const uint32_t cyclesPerByte = isCompressed ? Bundle::MaximumNopCycles : 1;
+        const auto equalBytes = static_cast<uint32_t>((count - 1) / cyclesPerByte);
+        if (equalBytes > 0 && !counters.isInDelaySlots() && !writer.isCounting()) {
+            writer.writeNops(equalBytes, cyclesPerByte);
+            counters.tick(equalBytes * cyclesPerByte);
+            count -= equalBytes * cyclesPerByte;
+        }
+        int64_t run = isCompressed ? std::min<int64_t>(count, Bundle::MaximumNopCycles) : 0;
         // The last delay slot can be asked to have a NOP of its own.
         const int64_t untilLastSlot = counters.remainingDelaySlots() - 1;
         if (isCompressed && options.noFinalSlotCompression && untilLastSlot >= 0)
@@ -389,15 +434,24 @@ void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t 
 }
 
 void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast) {
-    writer.write({.instructionCount = 1, .nopCycles = cycles, .location = location}, boundary(isLast));
+    Bundle run(location);
+    run.nopCycles = cycles;
+    write(run, isLast);
     counters.tick(cycles);
     counters.advance(cycles);
 }
 
 void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
-    Bundle bundle{.instructionCount = 1, .location = location};
-    bundle.words[BRU] = static_cast<uint64_t>(platform.nopEncoding);
-    writer.write(bundle, boundary(isLast));
+    Bundle nop(location);
+    nop.words.set(BRU, static_cast<uint64_t>(platform.nopEncoding));
+    write(nop, isLast);
     counters.tick(1);
     counters.advance(1);
+}
+
+void Kalmira2Assembler::State::write(const Bundle &bundle, bool isLast) {
+    if (pending.endsOnBoundary && isLast)
+        writer.writeAligned(bundle, alignment);
+    else
+        writer.write(bundle);
 }

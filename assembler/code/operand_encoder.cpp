@@ -84,62 +84,59 @@ static_assert(static_cast<int>(SignedBy32) - static_cast<int>(Signed) == 5);
 
 bool OperandEncoder::encode(ParsedInstruction &instruction) {
     instruction_ = &instruction;
+    encoded_ = &instruction.encoded;
     isExplaining_ = false;
-    const OperationForm *blamed = nullptr;
-    for (const OperationForm &form : instruction.operation->forms) {
+    const std::vector<EncodingForm> &forms = instruction.operation->forms;
+    const EncodingForm *blamed = nullptr;
+    for (const EncodingForm &form : forms) {
         Fit fit = tryForm(form);
-        if (fit == Fit::Yes) {
-            instruction.encoded = encoded_;
+        if (fit == Fit::Yes)
             return true;
-        }
         if (fit != Fit::No && !blamed)
             blamed = &form;
         if (fit == Fit::Refused)
             break;
     }
     isExplaining_ = true;
-    tryForm(blamed ? *blamed : instruction.operation->forms.back());
+    tryForm(blamed ? *blamed : forms.back());
     return false;
 }
 
-OperandEncoder::Fit OperandEncoder::tryForm(const OperationForm &form) {
-    encoded_ = {};
-    encoded_.word = form.constantBits;
-    operandsUsed_ = 0;
+OperandEncoder::Fit OperandEncoder::tryForm(const EncodingForm &form) {
+    *encoded_ = {.word = form.constantBits, .readsVectorRegister = form.readsVectorRegister};
     for (const OperandField &field : form.fields)
         if (Fit fit = encodeField(field); fit != Fit::Yes)
             return fit;
-    if (Fit fit = checkOperandCount(); fit != Fit::Yes)
+    if (Fit fit = checkOperandCount(form.operandCount + !encoded_->label.empty()); fit != Fit::Yes)
         return fit;
-    return checkSlotWidth(form);
+    return encoded_->word >> form.slotBits == 0 ? Fit::Yes
+                                                : checkSlotWidth(form.fields.front(), form.slotBits);
 }
 
 OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
-    if (field.kind == BranchSize) {
-        encodeBranchSize(field);
-        return Fit::Yes;
-    }
-    if (isIn(field.kind, IntegerElement, VectorHalf)) // another field counts the operand
-        return encodeRegister(field);
-    ++operandsUsed_;
-    if (isIn(field.kind, IntegerRead, VectorPartWrite))
-        return encodeRegister(field);
+    const Operand &operand = instruction_->operands[field.operand];
     if (isIn(field.kind, Unsigned, SignedBy32))
-        return encodeImmediate(field);
-    return encodeKeyword(field);
-}
-
-void OperandEncoder::pack(const OperandField &field, uint64_t bits) {
-    encoded_.word |= bits << field.position;
-}
-
-// Its bits are known once the delay slots or the label are.
-void OperandEncoder::encodeBranchSize(const OperandField &field) {
-    encoded_.branchSizeField = {field.position, field.width};
+        return operand.kind == Operand::Decimal ? encodeNumber(field, operand.value, true)
+                                                : encodeImmediate(field);
+    if (isIn(field.kind, IntegerRead, VectorHalf)) {
+        const bool isExpected =
+            (operand.kind == Operand::IntegerRegister && isIn(field.kind, IntegerRead, IntegerWrite)) ||
+            (operand.kind == Operand::VectorRegister && isIn(field.kind, VectorRead, VectorWrite));
+        if (isExpected && operand.value <= platform_.maxRegisterNumber &&
+            static_cast<uint32_t>(operand.value) <= maximumOf(field.width)) {
+            pack(field, static_cast<uint32_t>(operand.value));
+            return Fit::Yes;
+        }
+        const bool isPlain = operand.kind != Operand::Other;
+        return isPlain && !isExpected && !isExplaining_ ? Fit::No : encodeRegister(field);
+    }
+    if (field.kind != BranchSize)
+        return encodeKeyword(field);
+    // Its bits are known once the delay slots or the label are.
+    encoded_->branchSizeField = {field.position, field.width};
     if (instruction_->operation->endsAtLabel)
-        encoded_.label = operandOf(field);
-    if (!encoded_.label.empty())
-        ++operandsUsed_;
+        encoded_->label = operand.text();
+    return Fit::Yes;
 }
 
 OperandEncoder::Fit OperandEncoder::encodeImmediate(const OperandField &field) {
@@ -170,8 +167,8 @@ OperandEncoder::Fit OperandEncoder::encodeSymbol(const OperandField &field) {
             report(Log::ERR_FILEERR_INVALID_NUMBER(instruction_->location(), operand));
         return Fit::No;
     }
-    encoded_.symbol = symbol;
-    encoded_.symbolField = {field.position, field.width};
+    encoded_->symbol = symbol;
+    encoded_->symbolField = {field.position, field.width};
     return encodeNumber(field, 0, false);
 }
 
@@ -236,36 +233,36 @@ OperandEncoder::Fit OperandEncoder::encodeSigned(const OperandField &field, int3
 }
 
 OperandEncoder::Fit OperandEncoder::encodeRegister(const OperandField &field) {
-    const char file =
+    char file =
         isIn(field.kind, IntegerRead, IntegerPartWrite) || isIn(field.kind, IntegerElement, IntegerHalfOneHot)
             ? 'I'
             : 'V';
-    const bool takesPart =
-        !isIn(field.kind, IntegerRead, IntegerWrite) && !isIn(field.kind, VectorRead, VectorWrite);
-    const std::string_view operand = operandOf(field);
-    const std::optional<RegisterName> name = parseRegisterName(operand, platform_);
-    if (!name || name->file != file || takesPart != name->part.has_value()) {
+    std::string_view name;
+    if (!isRegisterName(name, operandOf(field), platform_) || toUpper(name.front()) != file) {
         if (isExplaining_)
-            reportRegister(field, operand, name && name->file == file && file == 'V');
+            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
+                                         expectedOperandFormat(field.kind)));
+        return Fit::No;
+    }
+    size_t dot = std::min(name.find('.'), name.size());
+    bool takesPart =
+        !isIn(field.kind, IntegerRead, IntegerWrite) && !isIn(field.kind, VectorRead, VectorWrite);
+    if (takesPart != (dot < name.size())) {
+        if (isExplaining_ && file == 'I')
+            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
+                                         expectedOperandFormat(field.kind)));
+        else if (isExplaining_)
+            report(Log::ERR_NO_VECTOR_ELEMENT(
+                instruction_->location(), upperCase(field.kind == VectorWrite ? name : name.substr(0, dot))));
         return Fit::No;
     }
     if (isIn(field.kind, IntegerElement, VectorHalf))
-        return encodeSubscript(field, operand, *name->part);
+        return encodeSubscript(field, name, name.substr(dot + 1));
 
-    if (field.kind == VectorRead || field.kind == VectorPartRead)
-        encoded_.readsVectorRegister = true;
-    const std::string_view number = operand.substr(1, operand.find('.') - 1);
-    return encodeRegisterNumber(field, "register", number, operand, name->number);
-}
-
-void OperandEncoder::reportRegister(const OperandField &field, std::string_view operand, bool isVector) {
-    std::string name = upperCase(operand);
-    if (!isVector)
-        return report(
-            Log::ERR_REGISTERNAME(instruction_->location(), name, expectedOperandFormat(field.kind)));
-    if (field.kind != VectorWrite)
-        name.resize(std::min(name.find('.'), name.size()));
-    report(Log::ERR_NO_VECTOR_ELEMENT(instruction_->location(), name));
+    std::string_view number = name.substr(1, dot - 1);
+    int32_t value = 0;
+    parseDecimalInt32(number, value);
+    return encodeRegisterNumber(field, "register", number, name, static_cast<uint32_t>(value));
 }
 
 // The field takes what stands behind the register's dot.
@@ -388,30 +385,25 @@ void OperandEncoder::reportKeyword(FieldKind kind, std::string_view operand) {
     }
 }
 
-OperandEncoder::Fit OperandEncoder::checkOperandCount() {
-    if (operandsUsed_ == instruction_->operands.count())
+OperandEncoder::Fit OperandEncoder::checkOperandCount(size_t used) {
+    if (used == instruction_->operands.count())
         return Fit::Yes;
-    if (operandsUsed_ == 0) {
+    if (used == 0) {
         if (isExplaining_)
             report(Log::ERR_OPERATION_NO_PARAMETER(instruction_->location()));
         return Fit::Refused;
     }
     if (isExplaining_)
-        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location(), operandsUsed_));
+        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location(), used));
     return Fit::No;
 }
 
 // A few forms have more bits than their unit's slot in the bundle. That is harmless until an element number
 // needs the highest ones.
-OperandEncoder::Fit OperandEncoder::checkSlotWidth(const OperationForm &form) {
-    const int missing =
-        form.width - slotWidth(platform_.slotWidths, instruction_->operation->unit, encoded_.word) - 8;
-    if (missing <= 0 || encoded_.word >> (form.width - missing) == 0)
-        return Fit::Yes;
-    const OperandField &highest = form.fields.front();
+OperandEncoder::Fit OperandEncoder::checkSlotWidth(const OperandField &highest, int slotBits) {
     OperandField remaining = highest;
-    remaining.width = static_cast<uint8_t>(highest.width - missing);
-    std::string_view name = operandOf(highest);
-    std::string_view number = name.substr(name.find('.') + 1);
+    remaining.width = static_cast<uint8_t>(std::max(slotBits - highest.position, 0));
+    const std::string_view name = operandOf(highest);
+    const std::string_view number = name.substr(name.find('.') + 1);
     return encodeRegisterNumber(remaining, "subregister", number, name, maximumOf(highest.width));
 }

@@ -21,14 +21,13 @@ private:
         Refused,    // no form can take the operand
     };
 
-    Fit tryForm(const OperationForm &form);
+    Fit tryForm(const EncodingForm &form);
     Fit encodeField(const OperandField &field);
     Fit encodeImmediate(const OperandField &field);
     Fit encodeSymbol(const OperandField &field);
     Fit encodeNumber(const OperandField &field, int32_t value, bool isDecimal);
     Fit encodeSigned(const OperandField &field, int32_t value, bool isDecimal);
     Fit encodeRegister(const OperandField &field);
-    void reportRegister(const OperandField &field, std::string_view operand, bool isVector);
     Fit encodeSubscript(const OperandField &field, std::string_view name, std::string_view subscript);
     Fit rejectHalf(const OperandField &field, std::string_view name);
     Fit encodeRegisterNumber(const OperandField &field, std::string_view what, std::string_view number,
@@ -36,13 +35,13 @@ private:
     Fit encodeKeyword(const OperandField &field);
     void reportKeyword(tables::FieldKind kind, std::string_view operand);
     void encodeBranchSize(const OperandField &field);
-    Fit checkOperandCount();
-    Fit checkSlotWidth(const OperationForm &form);
+    Fit checkOperandCount(size_t used);
+    Fit checkSlotWidth(const OperandField &highest, int slotBits);
 
     std::string_view operandOf(const OperandField &field) const {
-        return instruction_->operands[field.operand];
+        return instruction_->operands[field.operand].text();
     }
-    void pack(const OperandField &field, uint64_t bits);
+    void pack(const OperandField &field, uint64_t bits) { encoded_->word |= bits << field.position; }
     void report(const Log::LogMessage &message) { log_.report(message); }
 
     Log::LogContext &log_;
@@ -50,7 +49,6 @@ private:
 
     // Of the form that is being tried.
     const ParsedInstruction *instruction_ = nullptr;
-    EncodedInstruction encoded_;
-    size_t operandsUsed_ = 0;
+    EncodedInstruction *encoded_ = nullptr;
     bool isExplaining_ = false; // this form won't fit: report why
 };

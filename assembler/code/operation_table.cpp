@@ -1,11 +1,14 @@
 #include "assembler/code/operation_table.h"
 
 #include "assembler/analyzer/analyzer_table.h"
+#include "assembler/code/bundle_layout.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
 #include <array>
-#include <iterator>
+#include <span>
+#include <string>
+#include <utility>
 
 namespace {
 
@@ -76,55 +79,69 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
     return std::ranges::find(branches, mnemonic) == branches.end() ? uint64_t{0} : PlainBranch;
 }
 
-OperationForm decodeForm(tables::InstructionForm form) {
-    OperationForm decoded;
-    decoded.width = form.width();
-    int position = decoded.width;
-    for (size_t i = 0; i < form.fieldCount(); ++i) {
-        const tables::EncodingField field = form.field(i);
-        position -= field.width;
-        if (field.kind == tables::FieldKind::Constant)
-            decoded.constantBits |= uint64_t{field.value} << position;
-        else if (field.kind != tables::FieldKind::Zeros)
-            decoded.fields.push_back(
-                {field.kind, field.width, static_cast<uint8_t>(position), static_cast<uint8_t>(field.value)});
-    }
-    return decoded;
-}
-
 } // namespace
 
-const Operation *OperationTable::find(std::string_view mnemonic) {
+bool OperationTable::isMnemonic(std::string_view name) const {
+    return unitOf(name) != FunctionalUnitCount && tables::hasMnemonic(platform_.forms, name);
+}
+
+OperationTable::Recent OperationTable::look(std::string_view mnemonic) {
     if (auto known = operations_.find(mnemonic); known != operations_.end())
-        return &known->second;
+        return {known->first, &known->second};
     std::string upper(mnemonic);
     std::ranges::transform(upper, upper.begin(), toUpper);
     Operation operation;
     if (!describe(upper, operation))
-        return nullptr;
-    return &operations_.emplace(mnemonic, operation).first->second;
+        return {};
+    auto added = operations_.emplace(mnemonic, std::move(operation)).first;
+    return {added->first, &added->second};
+}
+
+EncodingForm OperationTable::prepare(tables::InstructionForm form, FunctionalUnit unit) const {
+    using enum tables::FieldKind;
+    EncodingForm prepared{};
+    int position = form.width();
+    for (size_t i = 0; i < form.fieldCount(); ++i) {
+        const tables::EncodingField field = form.field(i);
+        position -= field.width;
+        if (field.kind == Constant) {
+            prepared.constantBits |= uint64_t{field.value} << position;
+        } else if (field.kind != Zeros) {
+            prepared.fields.push_back(
+                {field.kind, static_cast<uint8_t>(field.value), field.width, static_cast<uint8_t>(position)});
+            // The part of a register refines an operand that another field counts.
+            const bool isPart = IntegerElement <= field.kind && field.kind <= VectorHalf;
+            prepared.operandCount += !isPart && field.kind != BranchSize;
+            prepared.readsVectorRegister |= field.kind == VectorRead || field.kind == VectorPartRead;
+        }
+    }
+    prepared.slotBits = 8 + slotWidth(platform_.slotWidths, unit, prepared.constantBits);
+    return prepared;
 }
 
 bool OperationTable::describe(std::string_view mnemonic, Operation &operation) const {
     const std::span<const tables::InstructionForm> forms = tables::findForms(platform_.forms, mnemonic);
     if (forms.empty())
         return false;
-    std::ranges::transform(forms, std::back_inserter(operation.forms), decodeForm);
     operation.mnemonic = forms.front().mnemonic();
     operation.unit = unitOf(mnemonic);
+    for (tables::InstructionForm form : forms)
+        operation.forms.push_back(prepare(form, operation.unit));
     describeSymbols(operation);
     operation.endsAtLabel = contains(mnemonic, "RPL") || contains(mnemonic, "RPS");
     operation.swizzledUnit = swizzledUnit(mnemonic);
     operation.isUnsupported =
         chip_.isKT7310() && std::ranges::find(missingOnKT7310, mnemonic) != missingOnKT7310.end();
-    if (!timings_) {
+    if (timings_) {
+        operation.analyzerIndex = timings_->indexOf(mnemonic);
+        operation.lacksTiming = operation.analyzerIndex == -1;
+        operation.classFlags = operation.lacksTiming ? 0 : timings_->flags(operation.analyzerIndex);
+        operation.latency =
+            operation.lacksTiming ? timings_->maxLatency() : timings_->latency(operation.analyzerIndex);
+    } else {
         operation.classFlags = classFlagsByName(mnemonic);
-        return true;
     }
-    operation.analyzerIndex = timings_->indexOf(mnemonic);
-    operation.lacksTiming = operation.analyzerIndex == -1;
-    operation.classFlags = operation.lacksTiming ? 0 : timings_->flags(operation.analyzerIndex);
-    operation.latency =
-        operation.lacksTiming ? timings_->maxLatency() : timings_->latency(operation.analyzerIndex);
+    if (operation.classFlags & BranchUnitControl)
+        operation.latency = static_cast<uint32_t>(platform_.delaySlots);
     return true;
 }

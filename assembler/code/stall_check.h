@@ -16,6 +16,7 @@ public:
 
     // The next bundle stands behind a label.
     void start();
+    bool isWatching() const { return position_.has_value(); }
     // That many cycles pass without bundles to look at.
     void skip(int64_t cycles);
     // A bundle of so many bits goes to that offset of the section.

@@ -104,8 +104,9 @@ bool setDelaySlots(Log::LogContext &log, OptionValue value, AsmOptions &options)
 }
 
 bool setLoadDelay(Log::LogContext &log, OptionValue value, AsmOptions &options) {
+    constexpr int32_t longestDelay = 1000;
     int32_t delay = 0;
-    if (!parseDecimalInt32(value.value_or(""), delay))
+    if (!parseDecimalInt32(value.value_or(""), delay) || delay < 0 || delay > longestDelay)
         return fail(log, Log::ERR_INVALID_FORCELOADDELAY_PARAMETER());
     options.forceLoadDelay = delay;
     return true;

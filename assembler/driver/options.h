@@ -37,6 +37,6 @@ struct AsmOptions {
     std::optional<int32_t> forceDelaySlots; // 0 to 11
     std::optional<int32_t> forceLoadDelay;
     std::vector<std::string> includePaths = {"."};
-    bool suggest = false;
+    bool suggest = false;      // accepted, without effect
     bool singleOutput = false; // "-o", which can name one file only
 };

@@ -28,11 +28,12 @@ void removeFile(const std::filesystem::path &path) {
         std::filesystem::remove(path, error);
 }
 
-bool writeFile(const std::filesystem::path &path, std::string_view bytes) {
+bool writeFile(const std::filesystem::path &path, const ObjectBytes &bytes) {
     std::ofstream file(path, std::ios::binary | std::ios::trunc);
     if (!file.is_open())
         return false;
-    file.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+    for (const std::vector<uint8_t> &piece : bytes)
+        file.write(reinterpret_cast<const char *>(piece.data()), static_cast<std::streamsize>(piece.size()));
     file.close();
     if (file.fail()) // the disk may be full
         removeFile(path);
@@ -49,7 +50,7 @@ std::string outputPathFor(std::string_view input, std::string_view output) {
     return replaceExtension(joinPath(output, fileNameOf(input)), "o");
 }
 
-void writeObjectFile(Log::LogContext &log, const std::string &path, std::string_view object,
+void writeObjectFile(Log::LogContext &log, const std::string &path, const ObjectBytes &object,
                      const AsmOptions &options) {
     const std::filesystem::path resolved = resolvePath(path);
     if (isInput(resolved, options) || !writeFile(resolved, object))

@@ -3,6 +3,7 @@
 
 #include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
+#include "assembler/object/elf_writer.h"
 
 #include <string>
 #include <string_view>
@@ -11,6 +12,6 @@
 std::string outputPathFor(std::string_view input, std::string_view output);
 
 // Both leave a file alone that is one of the run's inputs.
-void writeObjectFile(Log::LogContext &log, const std::string &path, std::string_view object,
+void writeObjectFile(Log::LogContext &log, const std::string &path, const ObjectBytes &object,
                      const AsmOptions &options);
 void deleteObjectFile(const std::string &path, const AsmOptions &options);

@@ -1,5 +1,6 @@
 #include "assembler/driver/run.h"
 
+#include "assembler/analyzer/analyzer.h"
 #include "assembler/chips/platform.h"
 #include "assembler/code/kalmira2_assembler.h"
 #include "assembler/driver/command_line.h"
@@ -12,40 +13,61 @@
 #include "assembler/source/source_reader.h"
 #include "assembler/text/paths.h"
 
+#include <optional>
 #include <string>
 
 namespace {
 
-// The whole way of one source, from its lines to the bytes of its object. The source has no name if it came
-// from memory.
-std::string assembleSource(Log::LogContext &log, SourceReader &reader, std::string_view name,
-                           const AsmPlatform &platform, const AsmOptions &options) {
-    ObjectFile object;
-    SectionState section;
-    if (!name.empty())
-        object.asmFiles.add(stripDotSlash(directoryOf(name)), fileNameOf(name));
+// Checks the timing of what was assembled, and counts warnings as errors where the options say so. False if
+// the analysis broke off.
+bool analyze(Log::LogContext &log, Analyzer *analyzer, const AsmOptions &options) {
+    Log::LogContext analyzerLog = log;
+    analyzerLog.resetCounts();
+    try {
+        if (analyzer != nullptr && log.errorCount() == 0)
+            analyzer->run(analyzerLog);
+    } catch (const std::exception &exception) {
+        log.report(Log::ERR_ANALYZER_ERROR(exception.what()));
+        return false;
+    }
+    const auto countAsErrors = [](Log::LogContext &counts, const Log::Message<> &note) {
+        if (counts.warningCount() != 0)
+            counts.report(note());
+        counts.setCounts(counts.errorCount() + counts.warningCount(), 0);
+    };
+    if (options.werrorAsm)
+        countAsErrors(log, Log::INFO_ASSEMBLY_TREAT_WARNINGS_AS_ERRORS);
+    if (options.werrorAnalyzer)
+        countAsErrors(analyzerLog, Log::INFO_ANALYSER_TREAT_WARNINGS_AS_ERRORS);
+    log.addCounts(analyzerLog);
+    return true;
+}
 
+// Fills the object from the source. False if there is to be none.
+bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &object,
+                    const AsmPlatform &platform, const AsmOptions &options) {
+    SectionState section;
     Preprocessor preprocessor(log, reader, platform, object, options);
     preprocessor.addDefinitions(options.definitions);
-    Kalmira2Assembler assembler(log, platform, object, section, nullptr, options);
+    std::optional<Analyzer> analyzer;
+    if (!options.noAnalyzer)
+        analyzer.emplace(*options.chipVersion, options.forceLoadDelay);
+    Kalmira2Assembler assembler(log, platform, object, section, analyzer ? &*analyzer : nullptr, options);
     Parser parser(log, reader, assembler, platform, preprocessor.symbols(), object, section, options);
     parser.reset();
-    preprocessor.run();
+    if (!preprocessor.run())
+        return false;
     try {
         parser.run();
     } catch (const Parser::AbortEx &) {
         // The source asked for it: what there is so far is the object.
         assembler.finish();
-        return writeElfObject(log, object, name, platform, options);
+        return true;
     }
-
-    if (options.werrorAsm) {
-        if (log.warningCount() != 0)
-            log.report(Log::INFO_ASSEMBLY_TREAT_WARNINGS_AS_ERRORS());
-        log.setCounts(log.errorCount() + log.warningCount(), 0);
-    }
+    if (!analyze(log, analyzer ? &*analyzer : nullptr, options))
+        return false;
     assembler.finish();
-    return writeElfObject(log, object, name, platform, options);
+    return true;
 }
 
 void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output,
@@ -53,17 +75,22 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
     Log::LogContext log = runLog;
     log.resetCounts();
     const std::string outputPath = outputPathFor(input, output);
-    std::string object;
+    ObjectBytes bytes;
     if (input == "-" || canOpenFile(normalizeSeparators(input))) {
+        ObjectFile object;
+        object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
-        if (reader.openFile(input))
-            object = assembleSource(log, reader, input, platform, options);
+        const bool hasObject =
+            reader.openFile(input) && assembleSource(log, reader, object, platform, options);
+        reader.releaseText();
+        if (hasObject)
+            bytes = makeElfObject(log, object, input, platform, options);
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));
     }
 
     if (log.errorCount() == 0 || options.keepOutput)
-        writeObjectFile(log, outputPath, object, options);
+        writeObjectFile(log, outputPath, bytes, options);
     else
         deleteObjectFile(outputPath, options);
     if (log.errorCount() != 0 || log.warningCount() != 0)
@@ -85,8 +112,12 @@ void assembleFiles(Log::LogContext &log, const AsmPlatform &platform, const AsmO
 std::string assembleMemory(Log::LogContext &log, std::string_view text, const AsmPlatform &platform,
                            const AsmOptions &options) {
     SourceReader reader(log);
-    return reader.openBuffer(text.data(), text.size()) ? assembleSource(log, reader, "", platform, options)
-                                                       : "";
+    ObjectFile object;
+    std::string bytes;
+    if (reader.openBuffer(text.data(), text.size()) && assembleSource(log, reader, object, platform, options))
+        for (const std::vector<uint8_t> &piece : makeElfObject(log, object, "", platform, options))
+            bytes.append(piece.begin(), piece.end());
+    return bytes;
 }
 
 bool fail(Log::LogContext &log, const Log::LogMessage &message) {

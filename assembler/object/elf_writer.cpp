@@ -150,50 +150,44 @@ std::vector<uint32_t> addSectionNames(ObjectFile &object) {
     return nameOffsets;
 }
 
-template <typename Record>
-void appendRecord(std::string &file, const Record &record) {
-    file.append(reinterpret_cast<const char *>(&record), sizeof record);
-}
-
-std::string layOut(const ObjectFile &object, const std::vector<uint32_t> &nameOffsets, uint16_t machine) {
+// The bytes of all sections, which leave the object, between the file's header and the headers of the
+// sections.
+ObjectBytes layOut(ObjectFile &object, const std::vector<uint32_t> &nameOffsets, uint16_t machine) {
     ElfHeader header;
     header.machine = machine;
     header.sectionCount = static_cast<uint16_t>(object.sections.size());
     header.sectionNamesIndex = static_cast<uint16_t>(object.sections.size() - 1);
-    header.sectionHeaderOffset =
-        std::accumulate(object.sections.begin(), object.sections.end(), uint32_t(sizeof header),
-                        [](uint32_t sum, const Section &section) {
-                            return sum + static_cast<uint32_t>(section.data.size());
-                        });
 
-    std::string file;
-    file.reserve(header.sectionHeaderOffset + object.sections.size() * sizeof(ElfSectionHeader));
-    appendRecord(file, header);
+    ObjectBytes file(1);
+    file.reserve(object.sections.size() + 1);
+    uint32_t offset = sizeof header;
     std::vector<ElfSectionHeader> sectionHeaders(1);
     sectionHeaders.reserve(object.sections.size());
     for (size_t index = 1; index != object.sections.size(); ++index) {
-        const Section &section = object.sections[index];
+        Section &section = object.sections[index];
         const bool isProgramData = section.type == NoSection || section.type == DataSection;
         sectionHeaders.push_back({.nameOffset = nameOffsets[index],
                                   .type = isProgramData ? uint32_t(CodeSection) : section.type,
                                   .flags = section.flags,
-                                  .fileOffset = static_cast<uint32_t>(file.size()),
+                                  .fileOffset = offset,
                                   .size = section.size(),
                                   .link = section.link,
                                   .info = section.info,
                                   .alignment = section.alignment,
                                   .entrySize = section.entrySize});
-        file.append(section.data.begin(), section.data.end());
+        offset += static_cast<uint32_t>(section.data.size());
+        file.push_back(std::move(section.data));
     }
-    for (const ElfSectionHeader &sectionHeader : sectionHeaders)
-        appendRecord(file, sectionHeader);
+    header.sectionHeaderOffset = offset;
+    appendRecords<ElfHeader>(file.front(), {&header, 1});
+    appendRecords<ElfSectionHeader>(file.emplace_back(), sectionHeaders);
     return file;
 }
 
 } // namespace
 
-std::string writeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
-                           const AsmPlatform &platform, const AsmOptions &options) {
+ObjectBytes makeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
+                          const AsmPlatform &platform, const AsmOptions &options) {
     if (!options.noSPrefixing)
         prefixSectionNames(object);
     if (object.sections.size() == 1)

@@ -4,10 +4,13 @@
 #include "assembler/driver/options.h"
 #include "assembler/object/object_file.h"
 
-#include <string>
+#include <cstdint>
 #include <string_view>
+#include <vector>
 
-// Completes the object and returns the bytes of its ELF32 file; what is wrong with it is reported. An object
-// is written once: its sections, symbols and relocations are rearranged on the way.
-std::string writeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
-                           const AsmPlatform &platform, const AsmOptions &options);
+// The bytes of an object's file, in pieces that follow one another; none if there is no object.
+using ObjectBytes = std::vector<std::vector<uint8_t>>;
+
+// Turns the object into an ELF32 file; what is wrong with it is reported. The object is used up.
+ObjectBytes makeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
+                          const AsmPlatform &platform, const AsmOptions &options);

@@ -1,18 +1,20 @@
 #include "assembler/source/line_scanner.h"
 
+#include "assembler/text/character_block.h"
+
+#include <algorithm>
 #include <array>
+#include <cstring>
 
 namespace {
 
-enum class Kind : uint8_t { Plain, Space, LineFeed, CarriageReturn, Quote, Slash, Backslash, Bad };
+enum class Kind : uint8_t { Plain, Space, Quote, Slash, Backslash, Bad };
 
 constexpr std::array<Kind, 256> makeKinds() {
     std::array<Kind, 256> kinds{};
     for (int character = 0; character < 256; ++character)
         kinds[character] = character > ' ' && character < 0x7F ? Kind::Plain : Kind::Bad;
     kinds[' '] = kinds['\t'] = kinds['\v'] = kinds['\f'] = Kind::Space;
-    kinds['\n'] = Kind::LineFeed;
-    kinds['\r'] = Kind::CarriageReturn;
     kinds['"'] = Kind::Quote;
     kinds['/'] = Kind::Slash;
     kinds['\\'] = Kind::Backslash;
@@ -33,10 +35,22 @@ enum class State {
     BlockStar, // in a comment, behind an asterisk
 };
 
-// The line being written.
-struct Output {
-    char *end;
-    char *blanks = nullptr; // where the blanks at its end begin, if they are to go when the line ends there
+Kind kindOf(char character) {
+    return kinds[static_cast<uint8_t>(character)];
+}
+
+// Takes a text character by character.
+struct Machine {
+    char *end;              // of the output
+    char *blanks = nullptr; // where the blanks at the end begin, if they are to go when the line ends there
+    State state;
+    State beforeSlash = State::LineStart; // also before a comment
+
+    // False if the character is allowed in comments and strings only.
+    bool take(char character);
+    bool takeInCode(char character);
+    void takeInComment(char character);
+    void finishLine();
 
     void put(char character) {
         *end++ = character;
@@ -47,15 +61,132 @@ struct Output {
             blanks = end;
         *end++ = ' ';
     }
-    void finishLine() {
-        if (blanks)
-            end = blanks;
-        put('\n');
-    }
 };
 
-bool isBadInCode(char character) {
-    return kinds[static_cast<uint8_t>(character)] == Kind::Bad;
+bool Machine::take(char character) {
+    const bool isBad = kindOf(character) == Kind::Bad;
+    switch (state) {
+    case State::LineStart:
+    case State::Code:
+    case State::Blank:
+        return takeInCode(character);
+    case State::Slash:
+        if (character == '*') {
+            state = State::Block;
+            return true;
+        }
+        if (character == '/') {
+            state = State::LineComment;
+            return true;
+        }
+        put('/');
+        put(character);
+        state = State::Code;
+        return !isBad;
+    case State::Escape:
+        put(character);
+        state = State::Code;
+        return !isBad;
+    case State::String:
+        put(character);
+        if (character == '"')
+            state = State::Code;
+        else if (character == '\\')
+            state = State::StringEscape;
+        return true;
+    case State::StringEscape:
+        put(character);
+        state = State::String;
+        return true;
+    case State::LineComment:
+    case State::Block:
+    case State::BlockStar:
+        break;
+    }
+    takeInComment(character);
+    return true;
+}
+
+bool Machine::takeInCode(char character) {
+    switch (kindOf(character)) {
+    case Kind::Plain:
+        state = State::Code;
+        break;
+    case Kind::Quote:
+        state = State::String;
+        break;
+    case Kind::Backslash:
+        state = State::Escape;
+        break;
+    case Kind::Space:
+        if (state == State::Code)
+            putBlank();
+        state = State::Blank;
+        return true;
+    case Kind::Slash:
+        beforeSlash = state;
+        state = State::Slash;
+        return true;
+    default:
+        return false;
+    }
+    put(character);
+    return true;
+}
+
+void Machine::takeInComment(char character) {
+    if (state == State::BlockStar && character == '/') {
+        // Between two words a comment is a blank; at a line's start it is nothing.
+        if (beforeSlash == State::Code)
+            putBlank();
+        state = beforeSlash;
+    } else if (state != State::LineComment) {
+        state = character == '*' ? State::BlockStar : State::Block;
+    }
+}
+
+void Machine::finishLine() {
+    if (state == State::Slash)
+        put('/');
+    if (blanks)
+        end = blanks;
+    put('\n');
+    state = state == State::Block || state == State::BlockStar ? State::Block : State::LineStart;
+    beforeSlash = State::LineStart;
+}
+
+// The same as Kind::Plain.
+CharacterBlock arePlain(CharacterBlock characters) {
+    CharacterBlock others =
+        (characters == '"') | (characters == '/') | (characters == '\\') | (characters == 0x7F);
+    return (characters > ' ') & ~others;
+}
+
+// Copies the text up to the first place that needs a closer look, and returns how many lines ended before.
+// Most of a source is words with a single blank between them or before the first; that one stays until the
+// line is read.
+uint32_t copyPlainText(const char *&next, const char *end, char *&out) {
+    constexpr ptrdiff_t size = sizeof(CharacterBlock);
+    uint32_t lines = 0;
+    while (end - next >= size) {
+        CharacterBlock characters = loadBlock(next);
+        CharacterBlock plain = arePlain(characters);
+        CharacterBlock lineFeeds = characters == '\n';
+        CharacterBlock blanks = (characters == ' ') | (characters == '\t');
+        CharacterBlock beforePlain = __builtin_shufflevector(plain, CharacterBlock{}, 1, 2, 3, 4, 5, 6, 7, 8,
+                                                             9, 10, 11, 12, 13, 14, 15, 16);
+        CharacterBlock normalised = (characters & ~blanks) | (blanks & ' ');
+        std::memcpy(out, &normalised, size);
+        ptrdiff_t copied = countLeadingSet(plain | lineFeeds | (blanks & beforePlain));
+        // Whether a blank at the end is one of these shows with the next sixteen.
+        bool isAll = copied >= size - 1;
+        lines += isAll ? countSet(lineFeeds) : std::count(next, next + copied, '\n');
+        next += copied;
+        out += copied;
+        if (!isAll)
+            break;
+    }
+    return lines;
 }
 
 } // namespace
@@ -63,117 +194,36 @@ bool isBadInCode(char character) {
 void LineScanner::scan(std::string_view text, char *&out) {
     const char *next = text.data();
     const char *const end = next + text.size();
-    Output output{out};
-    State state = isInsideComment_ ? State::Block : State::LineStart;
-    State beforeSlash = State::LineStart; // also before a comment
-    const char *lineStart = next;
+    Machine machine{.end = out, .state = isInsideComment_ ? State::Block : State::LineStart};
     badCharacter_.reset();
-
-    auto finishLine = [&] {
-        if (state == State::Slash)
-            output.put('/');
-        output.finishLine();
-        out = output.end;
-        state = state == State::Block || state == State::BlockStar ? State::Block : State::LineStart;
-        beforeSlash = State::LineStart;
-        ++lineCount_;
-        lineStart = next;
-    };
-
     while (next != end) {
-        char character = *next++;
-        Kind kind = kinds[static_cast<uint8_t>(character)];
-        if (kind == Kind::LineFeed || kind == Kind::CarriageReturn) {
-            if (kind == Kind::CarriageReturn && next != end && *next == '\n')
-                ++next;
-            finishLine();
-            continue;
+        if ((machine.state == State::LineStart || machine.state == State::Code) && !machine.blanks) {
+            const char *begin = next;
+            lineCount_ += copyPlainText(next, end, machine.end);
+            if (next != begin)
+                machine.state = next[-1] == '\n' ? State::LineStart : State::Code;
+            if (next == end)
+                break;
         }
-        switch (state) {
-        case State::LineStart:
-        case State::Code:
-        case State::Blank:
-            switch (kind) {
-            case Kind::Plain:
-                output.put(character);
-                while (next != end && kinds[static_cast<uint8_t>(*next)] == Kind::Plain)
-                    *output.end++ = *next++;
-                state = State::Code;
-                break;
-            case Kind::Space:
-                if (state == State::Code)
-                    output.putBlank();
-                state = State::Blank;
-                break;
-            case Kind::Quote:
-                output.put(character);
-                state = State::String;
-                break;
-            case Kind::Backslash:
-                output.put(character);
-                state = State::Escape;
-                break;
-            case Kind::Slash:
-                beforeSlash = state;
-                state = State::Slash;
-                break;
-            default:
-                badCharacter_ = character;
-                return;
-            }
-            break;
-        case State::Slash:
-            if (character == '*') {
-                state = State::Block;
-            } else if (character == '/') {
-                state = State::LineComment;
-            } else if (isBadInCode(character)) {
-                badCharacter_ = character;
-                return;
-            } else {
-                output.put('/');
-                output.put(character);
-                state = State::Code;
-            }
-            break;
-        case State::Escape:
-            if (isBadInCode(character)) {
-                badCharacter_ = character;
-                return;
-            }
-            output.put(character);
-            state = State::Code;
-            break;
-        case State::String:
-            output.put(character);
-            if (kind == Kind::Quote)
-                state = State::Code;
-            else if (kind == Kind::Backslash)
-                state = State::StringEscape;
-            break;
-        case State::StringEscape:
-            output.put(character);
-            state = State::String;
-            break;
-        case State::LineComment:
-            break;
-        case State::Block:
-            if (character == '*')
-                state = State::BlockStar;
-            break;
-        case State::BlockStar:
-            if (character == '/') {
-                // Between two words a comment is a blank; at a line's start it is nothing.
-                if (beforeSlash == State::Code)
-                    output.putBlank();
-                state = beforeSlash;
-            } else if (character != '*') {
-                state = State::Block;
-            }
-            break;
+        char character = *next++;
+        if (character == '\r' && next != end && *next == '\n')
+            ++next;
+        if (character == '\r' || character == '\n') {
+            machine.finishLine();
+            ++lineCount_;
+        } else if (!machine.take(character)) {
+            badCharacter_ = character;
+            // The line that holds it is given up.
+            while (machine.end != out && machine.end[-1] != '\n')
+                --machine.end;
+            out = machine.end;
+            return;
         }
     }
-    if (next != lineStart)
-        finishLine();
-    isInsideComment_ = state == State::Block;
+    if (!text.empty() && text.back() != '\n' && text.back() != '\r') {
+        machine.finishLine();
+        ++lineCount_;
+    }
+    out = machine.end;
+    isInsideComment_ = machine.state == State::Block;
 }

@@ -1,17 +1,21 @@
 // Strips comments and superfluous white space from source text.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string_view>
 
 class LineScanner {
 public:
+    explicit LineScanner(bool startsInsideComment = false) : isInsideComment_(startsInsideComment) {}
+
     // Writes the lines of the text to out, each closed by a line feed, and leaves out behind the last of
-    // them. That takes at most one byte more than the text has. The text may end inside a comment, but not
-    // inside a line unless it is the file's last one. Stops at a character that is allowed in comments and
-    // strings only.
+    // them. A line can begin with a blank. That takes at most one byte more than the text has. The text may
+    // end inside a comment, but not inside a line unless it is the file's last one. Stops at a character that
+    // is allowed in comments and strings only.
     void scan(std::string_view text, char *&out);
+    static constexpr size_t OutputSlack = 16;
 
     // Lines written, also those that are empty now.
     uint32_t lineCount() const { return lineCount_; }
@@ -21,6 +25,6 @@ public:
 
 private:
     uint32_t lineCount_ = 0;
-    bool isInsideComment_ = false;
+    bool isInsideComment_;
     std::optional<uint8_t> badCharacter_;
 };

@@ -34,7 +34,7 @@ void MacroProcessor::defineMacro(const SourceLine &line) {
     std::optional<std::vector<std::string_view>> body = takeBody(line);
     if (!body)
         return;
-    std::string_view operand = afterFirstWord(line.text());
+    std::string_view operand = preprocessor_.texts().addLine(afterFirstWord(line.text())).text;
     std::string_view name = firstToken(operand, {" ,"});
     if (!checkName(name, line))
         return;
@@ -46,11 +46,10 @@ void MacroProcessor::defineMacro(const SourceLine &line) {
 }
 
 std::optional<std::vector<std::string_view>> MacroProcessor::takeBody(const SourceLine &line) {
-    LineList &source = preprocessor_.source();
     std::vector<std::string_view> body;
     bool isNested = false;
-    while (!source.empty()) {
-        std::string_view text = source.takeFront().text();
+    while (preprocessor_.hasLines()) {
+        std::string_view text = preprocessor_.source().takeFront().text();
         if (text == ".endm") {
             if (!isNested)
                 return body;
@@ -58,7 +57,7 @@ std::optional<std::vector<std::string_view>> MacroProcessor::takeBody(const Sour
             return std::nullopt;
         }
         isNested |= firstWord(text) == ".macro";
-        body.push_back(text);
+        body.push_back(preprocessor_.texts().addLine(text).text);
     }
     log_.report(Log::ERR_EOF_INSIDE_MACRO(line.location()));
     return std::nullopt;
@@ -189,10 +188,12 @@ void MacroProcessor::insertExpansion(const MacroDefinition &macro,
         }
         *end++ = '\n';
     }
-    texts.keep(end - begin);
+    KeptText kept = texts.keep(end - begin);
     ++expansionCount_;
 
-    LineRun run{.text = begin, .end = end, .file = line.file(), .line = line.line(), .hasOneNumber = true};
+    LineRun run{.piece = kept.piece, .file = line.file(), .line = line.line(), .hasOneNumber = true};
+    run.begin = static_cast<uint32_t>(kept.text.data() - kept.piece->text());
+    run.end = run.begin + static_cast<uint32_t>(kept.text.size());
     run.nesting = preprocessor_.nesting();
     ++run.nesting.macros;
     preprocessor_.source().prepend(run);

@@ -39,6 +39,7 @@ public:
     MacroProcessor(Log::LogContext &log, Preprocessor &preprocessor)
         : log_(log), preprocessor_(preprocessor) {}
 
+    bool hasDefinitions() const { return !definitions_.empty(); }
     bool isMacroName(std::string_view text) const { return definitions_.contains(text); }
     bool isMacroCall(const SourceLine &line) const;
 

@@ -2,6 +2,7 @@
 // comparison.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstddef>
@@ -19,6 +20,7 @@ public:
     consteval NameTable(const Entry (&entries)[Count]) {
         for (size_t index = 0; index < Count; ++index) {
             entries_[index] = entries[index];
+            maxLength_ = std::max(maxLength_, entries[index].name.size());
             size_t slot = slotOf(entries[index].name);
             while (slots_[slot])
                 slot = (slot + 1) % SlotCount;
@@ -27,6 +29,8 @@ public:
     }
 
     const Entry *find(std::string_view name) const {
+        if (name.size() > maxLength_)
+            return nullptr;
         for (size_t slot = slotOf(name); slots_[slot]; slot = (slot + 1) % SlotCount)
             if (entries_[slots_[slot] - 1].name == name)
                 return &entries_[slots_[slot] - 1];
@@ -44,6 +48,7 @@ private:
         return (hash ^ hash >> 10) % SlotCount;
     }
 
+    size_t maxLength_ = 0;
     std::array<Entry, Count> entries_{};
     std::array<uint8_t, SlotCount> slots_{}; // index in entries_ plus 1, or 0
 };

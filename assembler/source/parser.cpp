@@ -1,7 +1,26 @@
 #include "assembler/source/parser.h"
 
+#include "assembler/text/character_block.h"
 #include "assembler/text/expressions.h"
 #include "assembler/text/tokens.h"
+
+#include <algorithm>
+
+namespace {
+
+// Whether the line has semicolons or parentheses, which are rare and need care.
+bool holdsMarks(std::string_view text) {
+    constexpr size_t size = sizeof(CharacterBlock);
+    auto isMark = [](auto character) { return (character == ';') | (character == '(') | (character == ')'); };
+    if (text.size() < size)
+        return std::any_of(text.begin(), text.end(), isMark);
+    CharacterBlock marks = isMark(loadBlock(text.data() + text.size() - size));
+    for (size_t position = 0; position + size < text.size(); position += size)
+        marks |= isMark(loadBlock(text.data() + position));
+    return isAnySet(marks);
+}
+
+} // namespace
 
 Parser::Parser(Log::LogContext &log, SourceReader &reader, Kalmira2Assembler &assembler,
                const AsmPlatform &platform, const SymbolDefinitions &symbols, ObjectFile &object,
@@ -17,8 +36,17 @@ void Parser::reset() {
 
 void Parser::run() {
     LineList &lines = reader_.lines;
-    while (!lines.empty())
-        parseLine(lines.takeFront());
+    const TextPiece *lastPiece = nullptr;
+    while (!lines.empty()) {
+        const TextPiece *piece = lines.frontRun().piece;
+        SourceLine line = lines.takeFront();
+        parseLine(line);
+        // Of the lines taken only those of an open bundle are still needed.
+        if (piece != lastPiece && !Kalmira2Assembler::isPipeSeparator(line.text())) {
+            reader_.dropBefore(piece);
+            lastPiece = piece;
+        }
+    }
     commitLineRow();
     assembler_.reportUnusedAliases();
     if (isFrameOpen_) {
@@ -29,19 +57,18 @@ void Parser::run() {
 
 void Parser::parseLine(const SourceLine &line) {
     std::string_view text = line.text();
-    if (usesForeignComment(text))
+    bool hasMarks = holdsMarks(text);
+    if (hasMarks && usesForeignComment(text))
         return reportNonCStyleComment(line);
     commitLineRow();
     if (isDirective(text))
         dispatchDirective(line);
-    else if (!text.starts_with('#')) // a line marker of another preprocessor
-        parseCodeLine(line);
+    else if (text.front() != '#') // a line marker of another preprocessor
+        parseCodeLine(line, hasMarks);
 }
 
 // A semicolon begins a comment in other assemblers. It is allowed in quoted tokens only.
-bool Parser::usesForeignComment(std::string_view text) const {
-    if (text.find(';') == std::string_view::npos)
-        return false;
+bool Parser::usesForeignComment(std::string_view text) {
     Tokenizer tokens(text, {" "});
     for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next())
         if (!token.isQuoted() && token.token().find(';') != std::string_view::npos)
@@ -61,13 +88,13 @@ void Parser::reportNonCStyleComment(const SourceLine &line) {
     log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS({name, static_cast<uint32_t>(pendingRow_.line)}));
 }
 
-void Parser::parseCodeLine(const SourceLine &line) {
+void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
     SourceLine code = line;
-    if (hasParentheses(line.text())) {
+    if (hasMarks && hasParentheses(line.text())) {
         std::optional<std::string> text = substituteExpressions(log_, line.text(), line.location());
         if (!text)
             return;
-        code = line.withText(reader_.texts.addLine(*text));
+        code = line.withText(reader_.texts.addLine(*text).text);
     }
     assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
     if (options_.debugInfo && section_.kind == CodeSection &&
@@ -139,7 +166,7 @@ void Parser::carryOut(Directive directive, std::string_view operands, const Sour
     case Directive::Float32:
         return directiveFloat32(operands, line);
     case Directive::Global:
-        return declareSymbol(operands, NoType, GlobalBinding, line);
+        return declareBinding(operands, GlobalBinding, line);
     case Directive::Incbin:
         return directiveIncbin(operands, line);
     case Directive::Label:
@@ -154,7 +181,7 @@ void Parser::carryOut(Directive directive, std::string_view operands, const Sour
     case Directive::Loc:
         return directiveLoc(operands, line);
     case Directive::Local:
-        return declareSymbol(operands, NoType, LocalBinding, line);
+        return declareBinding(operands, LocalBinding, line);
     case Directive::LongLong:
         return directiveIntegers(operands, 8, line);
     case Directive::NoBits:

@@ -59,8 +59,8 @@ private:
 
     // parser.cpp
     void parseLine(const SourceLine &line);
-    void parseCodeLine(const SourceLine &line);
-    bool usesForeignComment(std::string_view text) const;
+    void parseCodeLine(const SourceLine &line, bool hasMarks);
+    static bool usesForeignComment(std::string_view text);
     void reportNonCStyleComment(const SourceLine &line);
     void dispatchDirective(const SourceLine &line);
     void carryOut(Directive directive, std::string_view operands, const SourceLine &line);
@@ -121,6 +121,7 @@ private:
     };
     void declareSymbol(std::string_view name, SymbolType type, std::optional<uint8_t> binding,
                        const SourceLine &line);
+    void declareBinding(std::string_view name, SymbolBinding binding, const SourceLine &line);
     void directiveWeak(std::string_view operands, const SourceLine &line);
     void directiveType(std::string_view operands, const SourceLine &line);
     void directiveSize(std::string_view operands, const SourceLine &line);

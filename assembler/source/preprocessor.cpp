@@ -1,7 +1,5 @@
 #include "assembler/source/preprocessor.h"
 
-#include "assembler/text/expressions.h"
-#include "assembler/text/predefined_symbols.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
@@ -20,19 +18,40 @@ void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitio
         // A value becomes part of lines, so it can't hold the end of one.
         std::string value = definition.value;
         std::replace(value.begin(), value.end(), '\n', ' ');
-        definitions_.add(definition.name, texts().addLine(value));
+        definitions_.add(definition.name, texts().addLine(value).text);
     }
 }
 
-void Preprocessor::run() {
-    while (!source().empty()) {
-        nesting_ = source().frontRun().nesting;
-        processLine(source().takeFront());
+bool Preprocessor::run() {
+    try {
+        processLines();
+    } catch (const SourceReader::BrokenSource &) {
+        return false;
     }
     if (conditionals_.isInside())
         conditionals_.finish(output_.empty() ? InternedString() : output_.lastFile());
     putScopeDeclarations();
     reader_.lines = std::move(output_);
+    return true;
+}
+
+void Preprocessor::processLines() {
+    while (hasLines()) {
+        if (TextPiece *piece = source().frontRun().piece; piece != piece_)
+            reader_.dropBefore(piece);
+        if (leavesCodeAlone())
+            source().moveCodeTo(output_);
+        if (source().empty())
+            continue;
+        nesting_ = source().frontRun().nesting;
+        piece_ = source().frontRun().piece;
+        processLine(source().takeFront());
+    }
+}
+
+// Whether lines that aren't directives go on to the parser as they are.
+bool Preprocessor::leavesCodeAlone() const {
+    return !conditionals_.isInside() && !macros_.hasDefinitions() && definitions_.empty();
 }
 
 void Preprocessor::processLine(const SourceLine &line) {
@@ -56,7 +75,7 @@ void Preprocessor::processLine(const SourceLine &line) {
 void Preprocessor::dispatchDirective(PreprocessorDirective directive, const SourceLine &line) {
     switch (directive) {
     case End:
-        source().clear();
+        reader_.skipAll();
         break;
     case EndRepeat:
         log_.report(Log::ERR_UNEXPECTED_ENDR(line.location()));
@@ -109,7 +128,7 @@ void Preprocessor::dispatchDirective(PreprocessorDirective directive, const Sour
             passOn(line);
         break;
     default: {
-        SourceLocation body = source().empty() ? line.location() : (*source().begin()).location();
+        SourceLocation body = hasLines() ? (*source().begin()).location() : line.location();
         conditionals_.handleDirective(directive, line, body);
         break;
     }
@@ -120,8 +139,10 @@ void Preprocessor::passOn(const SourceLine &line) {
     std::optional<std::string_view> text = substituteSymbols(line.text(), line.location());
     if (!text)
         return;
-    bool isChanged = text->data() != line.text().data();
-    output_.append(isChanged ? line.withText(texts().addLine(*text)) : line);
+    if (text->data() == line.text().data())
+        output_.append(line, piece_);
+    else
+        output_.append(line, texts().addLine(*text));
 }
 
 std::optional<std::string_view> Preprocessor::substituteSymbols(std::string_view text,

@@ -1,87 +1,102 @@
 #include "assembler/source/source_reader.h"
 
-#include "assembler/source/line_scanner.h"
-#include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
-#include <cstring>
-#include <fstream>
-#include <iostream>
-#include <vector>
-
-namespace {
-
-// The part of the text that ends with a whole line. A carriage return at the very end may have its line feed
-// still to come.
-size_t wholeLines(std::string_view text) {
-    size_t lineFeed = text.rfind('\n');
-    if (lineFeed != std::string_view::npos)
-        return lineFeed + 1;
-    size_t carriageReturn = text.substr(0, text.empty() ? 0 : text.size() - 1).rfind('\r');
-    return carriageReturn == std::string_view::npos ? 0 : carriageReturn + 1;
-}
-
-} // namespace
+#include <bit>
 
 bool SourceReader::openFile(std::string_view name) {
-    return readFile({.file = names.intern(name)}, lines);
+    mainName_ = names.intern(name);
+    if (!main_.openFile(mainName_.text())) {
+        log_.report(Log::ERR_FILE_NOT_FOUND(name));
+        return false;
+    }
+    return readFirst();
 }
 
 bool SourceReader::openBuffer(const char *text, size_t length) {
-    LineScanner scanner;
-    return scan(scanner, {text, length}, {}, lines) && finish(scanner, {}, lines);
+    main_.open({text, length});
+    return readFirst();
+}
+
+bool SourceReader::readFirst() {
+    try {
+        readMore();
+        return true;
+    } catch (const BrokenSource &) {
+        return false;
+    }
+}
+
+bool SourceReader::readMore() {
+    while (lines.empty() && position_ < main_.size()) {
+        std::string_view raw = main_.readLines(position_);
+        Piece &piece = pieces_.emplace_back(*this, position_, raw.size(), scanner_);
+        position_ += raw.size();
+        LineRun run{.piece = &piece, .file = mainName_, .line = scanner_.lineCount() + 1};
+        run.end = piece.scan(scanner_, raw);
+        lines.append(run, scanner_.lineCount() + 1);
+        if (!checkCharacters(scanner_, mainName_) || (position_ == main_.size() && !checkEnd(scanner_)))
+            throw BrokenSource();
+    }
+    return !lines.empty();
+}
+
+void SourceReader::skipAll() {
+    do
+        lines.clear();
+    while (readMore());
+}
+
+void SourceReader::dropBefore(const TextPiece *piece) {
+    auto first = std::find(present_.begin(), present_.end(), piece);
+    if (first == present_.end())
+        return;
+    std::for_each(present_.begin(), first, [](Piece *before) { before->drop(); });
+    present_.erase(present_.begin(), first);
+}
+
+void SourceReader::releaseText() {
+    lines = {};
+    texts = {};
+    present_.clear();
+    pieces_.clear();
+    spareBuffers_.clear();
 }
 
 LineList SourceReader::readIncluded(std::string_view name, Nesting nesting) {
     LineList included;
-    readFile({.file = names.intern(name), .nesting = nesting}, included);
+    InternedString file = names.intern(name);
+    RawText text;
+    if (!text.openFile(file.text())) {
+        log_.report(Log::ERR_FILE_NOT_FOUND(name));
+        return included;
+    }
+    LineScanner scanner;
+    for (uint64_t position = 0; position < text.size();) {
+        std::string_view raw = text.readLines(position);
+        position += raw.size();
+        LineRun run{.file = file, .line = scanner.lineCount() + 1, .nesting = nesting};
+        char *const begin = texts.reserve(raw.size() + LineScanner::OutputSlack);
+        char *end = begin;
+        scanner.scan(raw, end);
+        run.piece = texts.keep(end - begin).piece;
+        run.begin = static_cast<uint32_t>(begin - run.piece->text());
+        run.end = static_cast<uint32_t>(end - run.piece->text());
+        included.append(run, scanner.lineCount() + 1);
+        if (!checkCharacters(scanner, file))
+            return included;
+    }
+    if (checkEnd(scanner) && !included.empty() && equalsIgnoreCase(included.lastText(), ".end"))
+        log_.report(Log::WARN_END_IN_INCLUDED_FILE(file, scanner.lineCount()));
     return included;
 }
 
-bool SourceReader::readFile(LineRun run, LineList &into) {
-    const std::string &name = run.file.text();
-    if (name == "-")
-        return readLines(*std::cin.rdbuf(), run, into);
-    std::ifstream stream(resolvePath(name), std::ios::binary);
-    if (!stream) {
-        log_.report(Log::ERR_FILE_NOT_FOUND(name));
-        return false;
-    }
-    return readLines(*stream.rdbuf(), run, into);
-}
-
-bool SourceReader::readLines(std::streambuf &stream, LineRun run, LineList &into) {
-    constexpr size_t ChunkSize = 128 * 1024;
-    LineScanner scanner;
-    std::vector<char> buffer(ChunkSize);
-    size_t pending = 0; // bytes of an unfinished line at the buffer's start
-    while (size_t read = stream.sgetn(buffer.data() + pending, buffer.size() - pending)) {
-        std::string_view text(buffer.data(), pending + read);
-        size_t whole = wholeLines(text);
-        if (!scan(scanner, text.substr(0, whole), run, into))
-            return false;
-        pending = text.size() - whole;
-        std::memmove(buffer.data(), buffer.data() + whole, pending);
-        if (pending == buffer.size())
-            buffer.resize(2 * buffer.size());
-    }
-    return scan(scanner, {buffer.data(), pending}, run, into) && finish(scanner, run, into);
-}
-
-bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run, LineList &into) {
-    char *begin = texts.reserve(text.size() + 1);
-    char *end = begin;
-    run.line = scanner.lineCount() + 1;
-    scanner.scan(text, end);
-    texts.keep(end - begin);
-    run.text = begin;
-    run.end = end;
-    into.append(run);
+bool SourceReader::checkCharacters(const LineScanner &scanner, InternedString file) {
     std::optional<uint8_t> bad = scanner.badCharacter();
     if (!bad)
         return true;
-    SourceLocation location{run.file, scanner.lineCount() + 1};
+    SourceLocation location{file, scanner.lineCount() + 1};
     if (*bad >= 0x80)
         log_.report(Log::ERR_INVALID_NONASCII(location, *bad));
     else
@@ -89,12 +104,40 @@ bool SourceReader::scan(LineScanner &scanner, std::string_view text, LineRun run
     return false;
 }
 
-bool SourceReader::finish(const LineScanner &scanner, LineRun run, const LineList &read) {
-    if (scanner.isInsideComment()) {
+// Every file closes its own comments.
+bool SourceReader::checkEnd(const LineScanner &scanner) {
+    if (scanner.isInsideComment())
         log_.report(Log::ERR_MULTILINE_COMMENT_UNENDED());
-        return false;
+    return !scanner.isInsideComment();
+}
+
+SourceReader::Piece::Piece(SourceReader &reader, uint64_t offset, size_t size, const LineScanner &scanner)
+    : TextPiece(nullptr), reader_(reader), offset_(offset), size_(size),
+      startsInsideComment_(scanner.isInsideComment()) {}
+
+uint32_t SourceReader::Piece::scan(LineScanner &scanner, std::string_view raw) {
+    std::vector<Buffer> &spare = reader_.spareBuffers_;
+    // Rounded, so that one buffer does for nearly all pieces.
+    const size_t needed = std::bit_ceil(raw.size() + LineScanner::OutputSlack);
+    if (!spare.empty() && spare.back().size >= needed) {
+        buffer_ = std::move(spare.back());
+        spare.pop_back();
+    } else {
+        buffer_ = {std::make_unique_for_overwrite<char[]>(needed), needed};
     }
-    if (run.nesting.includes > 0 && !read.empty() && equalsIgnoreCase(read.lastText(), ".end"))
-        log_.report(Log::WARN_END_IN_INCLUDED_FILE(run.file, scanner.lineCount()));
-    return true;
+    char *end = buffer_.memory.get();
+    scanner.scan(raw, end);
+    text_ = buffer_.memory.get();
+    reader_.present_.push_back(this);
+    return static_cast<uint32_t>(end - text_);
+}
+
+void SourceReader::Piece::drop() {
+    reader_.spareBuffers_.push_back(std::move(buffer_));
+    text_ = nullptr;
+}
+
+void SourceReader::Piece::restore() {
+    LineScanner scanner(startsInsideComment_);
+    scan(scanner, reader_.main_.read(offset_, size_));
 }

@@ -131,8 +131,12 @@ void Parser::directiveFill(std::string_view operands, const SourceLine &line) {
         return;
     if (value == 0)
         return appendZeros(count * width);
-    for (; count > 0; --count)
-        appendValue(value, width);
+    std::vector<uint8_t> &data = object_.current().data;
+    size_t position = data.size();
+    data.resize(position + count * width);
+    for (; position != data.size(); position += width)
+        for (uint32_t byte = 0; byte < width; ++byte)
+            data[position + byte] = static_cast<uint8_t>(value >> 8 * byte);
 }
 
 void Parser::directiveIncbin(std::string_view operands, const SourceLine &line) {

@@ -9,42 +9,48 @@ char *TextStore::reserve(size_t bytes) {
         room_ = std::max(bytes, nextBlock_);
         nextBlock_ = std::min(2 * nextBlock_, LargestBlock);
         // Left as it is: pages that no text reaches cost nothing.
-        blocks_.push_back(std::make_unique_for_overwrite<char[]>(room_));
-        free_ = blocks_.back().get();
+        free_ = blocks_.emplace_back(room_).memory.get();
     }
     return free_;
 }
 
-std::string_view TextStore::keep(size_t bytes) {
-    std::string_view kept(free_, bytes);
+KeptText TextStore::keep(size_t bytes) {
+    KeptText kept{{free_, bytes}, &blocks_.back()};
     free_ += bytes;
     room_ -= bytes;
     return kept;
 }
 
-std::string_view TextStore::addLine(std::string_view text) {
+KeptText TextStore::addLine(std::string_view text) {
     char *copy = reserve(text.size() + 1);
     std::copy(text.begin(), text.end(), copy);
     copy[text.size()] = '\n';
-    return keep(text.size() + 1).substr(0, text.size());
+    KeptText kept = keep(text.size() + 1);
+    kept.text.remove_suffix(1);
+    return kept;
 }
 
 SourceLine LineRun::first() const {
-    const void *lineEnd = std::memchr(text, '\n', end - text);
-    return {{text, static_cast<const char *>(lineEnd)}, line, file};
+    const char *text = piece->text() + begin;
+    const void *lineFeed = std::memchr(text, '\n', end - begin - 1); // the last character is one
+    const size_t size = lineFeed ? static_cast<const char *>(lineFeed) - text : end - begin - 1;
+    return {{text, size}, line, file};
 }
 
-void LineRun::dropFirst(std::string_view firstText) {
-    text += firstText.size() + 1;
+void LineRun::dropFirst(size_t length) {
+    begin += static_cast<uint32_t>(length + 1);
     line += !hasOneNumber;
-    skipEmptyLines();
+    skipToText();
 }
 
-void LineRun::skipEmptyLines() {
-    while (text != end && *text == '\n') {
-        ++text;
-        line += !hasOneNumber;
-    }
+void LineRun::skipToText() {
+    const char *text = piece->text();
+    for (; begin != end && (text[begin] == '\n' || text[begin] == ' '); ++begin)
+        line += text[begin] == '\n' && !hasOneNumber;
+}
+
+bool LineRun::reaches(const TextPiece *ofPiece, uint32_t next) const {
+    return piece == ofPiece && (end == next || (end + 1 == next && piece->text()[end] == ' '));
 }
 
 LineList::Iterator::Iterator(Runs::const_iterator next, Runs::const_iterator end) : next_(next), end_(end) {
@@ -53,7 +59,7 @@ LineList::Iterator::Iterator(Runs::const_iterator next, Runs::const_iterator end
 }
 
 LineList::Iterator &LineList::Iterator::operator++() {
-    run_.dropFirst(run_.first().text());
+    run_.dropFirst(run_.first().text().size());
     if (run_.isEmpty() && next_ != end_)
         run_ = *next_++;
     return *this;
@@ -62,50 +68,74 @@ LineList::Iterator &LineList::Iterator::operator++() {
 SourceLine LineList::takeFront() {
     LineRun &run = runs_.front();
     SourceLine line = run.first();
-    run.dropFirst(line.text());
+    run.dropFirst(line.text().size());
     if (run.isEmpty())
         runs_.pop_front();
     return line;
 }
 
-void LineList::append(const SourceLine &line) {
+void LineList::moveCodeTo(LineList &other) {
+    while (!runs_.empty() && runs_.front().firstCharacter() != '.') {
+        LineRun &rest = runs_.front();
+        LineRun code = rest;
+        do
+            rest.dropFirst(rest.first().text().size());
+        while (!rest.isEmpty() && rest.firstCharacter() != '.');
+        code.end = rest.begin;
+        other.append(code, rest.line);
+        if (rest.isEmpty())
+            runs_.pop_front();
+    }
+}
+
+void LineList::append(const SourceLine &line, TextPiece *piece) {
     std::string_view text = line.text();
     if (text.empty())
         return;
-    const char *end = text.data() + text.size() + 1;
-    if (!runs_.empty() && runs_.back().end == text.data() && runs_.back().file == line.file()) {
+    const uint32_t begin = static_cast<uint32_t>(text.data() - piece->text());
+    const uint32_t end = begin + static_cast<uint32_t>(text.size() + 1);
+    if (!runs_.empty() && runs_.back().reaches(piece, begin) && runs_.back().file == line.file()) {
         LineRun &last = runs_.back();
         // A run of a single line can still become one of either kind.
-        bool isSingle = !last.hasOneNumber && lastLine_ == last.line;
-        if (isSingle && line.line() == last.line)
+        if (line.line() == last.line && nextLine_ == last.line + 1u)
             last.hasOneNumber = true;
-        if (line.line() == (last.hasOneNumber ? last.line : lastLine_ + 1)) {
+        if (line.line() == (last.hasOneNumber ? last.line : nextLine_)) {
             last.end = end;
-            lastLine_ = line.line();
+            nextLine_ = line.line() + 1;
             return;
         }
     }
-    runs_.push_back(
-        {.text = text.data(), .end = end, .file = line.file(), .line = line.line(), .nesting = nesting_});
-    lastLine_ = line.line();
+    runs_.push_back({.piece = piece,
+                     .begin = begin,
+                     .end = end,
+                     .file = line.file(),
+                     .line = line.line(),
+                     .nesting = nesting_});
+    nextLine_ = line.line() + 1;
 }
 
-void LineList::append(LineRun run) {
-    run.skipEmptyLines();
+void LineList::append(LineRun run, uint32_t nextLine) {
+    run.skipToText();
     if (run.isEmpty())
         return;
-    runs_.push_back(run);
-    lastLine_ = UnknownLine;
+    if (!runs_.empty() && runs_.back().reaches(run.piece, run.begin) && runs_.back().file == run.file &&
+        !runs_.back().hasOneNumber && !run.hasOneNumber && nextLine_ == run.line)
+        runs_.back().end = run.end;
+    else
+        runs_.push_back(run);
+    nextLine_ = nextLine;
 }
 
 void LineList::prepend(LineRun run) {
-    run.skipEmptyLines();
+    run.skipToText();
     if (!run.isEmpty())
         runs_.push_front(run);
 }
 
 std::string_view LineList::lastText() const {
-    std::string_view text(runs_.back().text, runs_.back().end - runs_.back().text);
-    text = text.substr(0, text.find_last_not_of('\n') + 1);
-    return text.substr(text.rfind('\n') + 1);
+    const LineRun &last = runs_.back();
+    std::string_view text(last.piece->text() + last.begin, last.end - last.begin);
+    text = text.substr(0, text.find_last_not_of("\n ") + 1);
+    text = text.substr(text.rfind('\n') + 1);
+    return text.substr(text.find_first_not_of(' '));
 }

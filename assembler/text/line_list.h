@@ -9,20 +9,52 @@
 #include <iterator>
 #include <memory>
 #include <string_view>
-#include <vector>
 
-// Memory for text that lives as long as its source: it grows at the end and never moves.
+// A stretch of memory with the text of lines. One of a kind that can be made again may go while nobody reads
+// it, and come back elsewhere.
+class TextPiece {
+public:
+    explicit TextPiece(const char *text) : text_(text) {}
+    TextPiece(const TextPiece &) = delete;
+    TextPiece &operator=(const TextPiece &) = delete;
+    virtual ~TextPiece() = default;
+
+    const char *text() {
+        if (text_ == nullptr)
+            restore();
+        return text_;
+    }
+
+protected:
+    virtual void restore() {}
+    const char *text_; // null while it is gone
+};
+
+// Text that lives as long as its source.
+struct KeptText {
+    std::string_view text;
+    TextPiece *piece;
+};
+
+// Memory for such text: it grows at the end and never moves.
 class TextStore {
 public:
     // Room for so many bytes behind everything kept so far; good until the next call.
     char *reserve(size_t bytes);
     // The first so many of the reserved bytes are to stay.
-    std::string_view keep(size_t bytes);
+    KeptText keep(size_t bytes);
     // Keeps a copy of a line's text, with the line feed that a LineList expects behind it.
-    std::string_view addLine(std::string_view text);
+    KeptText addLine(std::string_view text);
 
 private:
-    std::vector<std::unique_ptr<char[]>> blocks_;
+    struct Block : TextPiece {
+        explicit Block(size_t size) : Block(std::make_unique_for_overwrite<char[]>(size)) {}
+        explicit Block(std::unique_ptr<char[]> from) : TextPiece(from.get()), memory(std::move(from)) {}
+
+        std::unique_ptr<char[]> memory;
+    };
+
+    std::deque<Block> blocks_;
     char *free_ = nullptr;
     size_t room_ = 0;
     size_t nextBlock_ = 4096;
@@ -34,21 +66,27 @@ struct Nesting {
     uint32_t includes : 8 = 0;
 };
 
-// Lines that follow each other in one file, as they lie in memory: each ends with a line feed, and one
-// without text only counts. So a source that needs no change costs its text and nothing more.
+// Lines that follow each other in one file, as they lie in memory: each ends with a line feed, blanks before
+// its text don't belong to it, and one without text only counts. So a source that needs no change costs its
+// text and nothing more.
 struct LineRun {
-    const char *text = nullptr;
-    const char *end = nullptr;
+    TextPiece *piece = nullptr;
+    uint32_t begin = 0; // in the piece
+    uint32_t end = 0;
     InternedString file;
     uint32_t line : 31 = 0;        // number of the first one
     uint32_t hasOneNumber : 1 = 0; // what a macro call became: every line has the number of the call
     Nesting nesting{};
 
-    bool isEmpty() const { return text == end; }
+    bool isEmpty() const { return begin == end; }
+    char firstCharacter() const { return piece->text()[begin]; }
     SourceLine first() const;
-    // Goes on behind the first line, whose text is given, to the next one with text.
-    void dropFirst(std::string_view firstText);
-    void skipEmptyLines();
+    // Goes on behind a first line of so many characters to the next one with text.
+    void dropFirst(size_t length);
+    // Goes on to the first character of a line's text.
+    void skipToText();
+    // Whether the text there follows this run, at most behind a blank.
+    bool reaches(const TextPiece *ofPiece, uint32_t next) const;
 };
 
 // Lines to be taken from the front, one by one. None of them is empty.
@@ -89,9 +127,17 @@ public:
     const LineRun &frontRun() const { return runs_.front(); }
     SourceLine takeFront();
 
-    // The line's text must be part of a run or come from TextStore::addLine.
-    void append(const SourceLine &line);
-    void append(LineRun run);
+    // Moves the lines before the next one that begins with a point to the end of another list.
+    void moveCodeTo(LineList &other);
+
+    // A line whose text is in the piece, with a line feed behind it.
+    void append(const SourceLine &line, TextPiece *piece);
+    // A line in the place of another one.
+    void append(const SourceLine &line, const KeptText &kept) {
+        append(line.withText(kept.text), kept.piece);
+    }
+    // The number is that of the line behind the run.
+    void append(LineRun run, uint32_t nextLine);
     // Puts a run before all lines.
     void prepend(LineRun run);
     void prepend(const LineList &lines) {
@@ -101,12 +147,8 @@ public:
     std::string_view lastText() const;
     InternedString lastFile() const { return runs_.back().file; }
 
-    size_t runCount() const { return runs_.size(); }
-
 private:
-    static constexpr uint32_t UnknownLine = UINT32_MAX;
-
-    std::deque<LineRun> runs_;        // each begins with a line that has text
-    uint32_t lastLine_ = UnknownLine; // number of the last line appended
+    std::deque<LineRun> runs_; // each begins with a line that has text
+    uint32_t nextLine_ = 0;    // number of a line that would follow the last one
     Nesting nesting_;
 };

@@ -121,19 +121,6 @@ bool isDotLabelName(std::string_view text) {
     return text.size() > 2 && text[0] == '.' && (text[1] == 'L' || text[1] == 'I');
 }
 
-bool isTokenDelimiter(char character) {
-    constexpr std::string_view delimiters(" ,()+-*/%<>=!~&|;}{[]\\\0", 23);
-    return delimiters.find(character) != std::string_view::npos;
-}
-
-bool isLabelDefinition(std::string_view text) {
-    return text.ends_with(':') && text.find_first_of(" ,") == std::string_view::npos;
-}
-
-bool isDirective(std::string_view text) {
-    return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
-}
-
 std::optional<RegisterName> parseRegisterName(std::string_view text, const AsmPlatform &platform) {
     const char file = text.empty() ? '\0' : toUpper(text[0]);
     if (file != 'I' && file != 'V')

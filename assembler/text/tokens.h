@@ -2,6 +2,8 @@
 // an ordinary character. Everything here works on views of the caller's text, which must outlive them.
 #pragma once
 
+#include "assembler/text/character_set.h"
+
 #include <cstddef>
 #include <optional>
 #include <string_view>
@@ -14,7 +16,7 @@ struct TokenDelimiters {
     static constexpr int QuotedTokens = 0;
     static constexpr int PlainQuotes = 1;
 
-    std::string_view characters; // if empty, only the text's end ends a token
+    CharacterSet characters; // if empty, only the text's end ends a token
     int mode = QuotedTokens;
 
     bool operator==(const TokenDelimiters &) const = default;
@@ -46,9 +48,7 @@ private:
     bool nextQuoted(const char *from);
     void nextPlain(const char *from);
     void finishToken(const char *begin, const char *end, const char *behind);
-    bool isDelimiter(char character) const {
-        return delimiters_.characters.find(character) != std::string_view::npos;
-    }
+    bool isDelimiter(char character) const { return delimiters_.characters.contains(character); }
 
     const char *text_;
     const char *textEnd_;
@@ -84,9 +84,16 @@ std::string_view unquote(std::string_view text);
 
 bool isLocalLabelName(std::string_view text); // ".L" and more
 bool isDotLabelName(std::string_view text);   // the same, or ".I" and more
-bool isTokenDelimiter(char character);
-bool isLabelDefinition(std::string_view text);
-bool isDirective(std::string_view text);
+inline bool isTokenDelimiter(char character) {
+    constexpr CharacterSet delimiters(" ,()+-*/%<>=!~&|;}{[]\\");
+    return character == '\0' || delimiters.contains(character);
+}
+inline bool isLabelDefinition(std::string_view text) {
+    return text.ends_with(':') && text.find_first_of(" ,") == std::string_view::npos;
+}
+inline bool isDirective(std::string_view text) {
+    return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
+}
 
 struct RegisterName {
     char file; // 'I' or 'V'

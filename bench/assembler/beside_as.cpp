@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -100,13 +101,15 @@ Cost run(std::vector<const char *> command) {
     return {seconds(usage.ru_utime) + seconds(usage.ru_stime), usage.ru_maxrss * 1024.0};
 }
 
-Cost best(const std::vector<const char *> &command) {
-    Cost cost = run(command);
-    for (int repetition = 0; repetition != 4; ++repetition) {
-        const Cost next = run(command);
-        cost = {std::min(cost.seconds, next.seconds), std::min(cost.bytes, next.bytes)};
-    }
-    return cost;
+// The best of several runs, in turn, so that other work on the machine hits both.
+std::pair<Cost, Cost> compare(const std::vector<const char *> &one, const std::vector<const char *> &other) {
+    const auto better = [](const Cost &left, const Cost &right) {
+        return Cost{std::min(left.seconds, right.seconds), std::min(left.bytes, right.bytes)};
+    };
+    std::pair<Cost, Cost> best = {run(one), run(other)};
+    for (int repetition = 0; repetition != 8; ++repetition)
+        best = {better(best.first, run(one)), better(best.second, run(other))};
+    return best;
 }
 
 } // namespace
@@ -127,8 +130,9 @@ int main() {
     for (const Case &source : cases) {
         writeSource(ours, vexla, source);
         writeSource(theirs, x86, source);
-        const Cost our = best({tool.c_str(), "--cv", "6540xx", "-a", ours.c_str(), "-o", object.c_str()});
-        const Cost their = best({"as", "--64", theirs.c_str(), "-o", object.c_str()});
+        const auto [our, their] =
+            compare({tool.c_str(), "--cv", "6540xx", "-a", ours.c_str(), "-o", object.c_str()},
+                    {"as", "--64", theirs.c_str(), "-o", object.c_str()});
         std::printf("%-16s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f\n", source.name, source.lines,
                     source.lines / our.seconds, source.lines / their.seconds, their.seconds / our.seconds,
                     our.bytes / source.lines, their.bytes / source.lines);

@@ -1,4 +1,6 @@
+#include "assembler/code/bundle_layout.h"
 #include "assembler/code/kalmira2_assembler.h"
+#include "assembler/code/keyword_operands.h"
 #include "assembler/text/line_list.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +8,12 @@
 #include <sstream>
 
 namespace {
+
+std::string hexadecimal(uint8_t byte) {
+    char digits[4];
+    std::snprintf(digits, sizeof(digits), "%02X ", byte);
+    return digits;
+}
 
 // One source through the instruction assembler. Directives only stand between the lines, as for the
 // look-ahead.
@@ -28,7 +36,7 @@ public:
         LineList list;
         uint32_t number = 0;
         for (std::string line; std::getline(lines, line);)
-            list.append(SourceLine(texts_.addLine(line), ++number, pool_.intern("a.s")));
+            list.append(SourceLine({}, ++number, pool_.intern("a.s")), texts_.addLine(line));
         while (!list.empty()) {
             SourceLine line = list.takeFront();
             const std::string_view text = line.text();
@@ -47,11 +55,8 @@ public:
     // The section's bytes; behind them what was reported, if anything.
     std::string result() const {
         std::string text;
-        for (uint8_t byte : object_.sections[1].data) {
-            char digits[4];
-            std::snprintf(digits, sizeof(digits), "%02X ", byte);
-            text += digits;
-        }
+        for (uint8_t byte : object_.sections[1].data)
+            text += hexadecimal(byte);
         return text + messages_.str();
     }
     ObjectFile &object() { return object_; }
@@ -126,12 +131,39 @@ TEST(Code, WrongOperandsAreToldByTheFormThatMattersMost) {
         {"6540xx", "LSU0.SWZV8 [7654321]",
          warning(43, "LSU0.SWZV8 has no effect in pipe. There is no VAU operation with VRF input") +
              error("Invalid ISWZ8 parameter(correct format: [XXXXXXXX], X = [0|1|2|3]): [7654321]")},
+        {"6540xx", "LSU0.LDA.16 I3.10, WINDOW_B, 4",
+         error("Invalid register name: I3.10(expected format: I<regNo>.<subregNo>)")},
         {"8120xx", "VAU.ACCP.U32 V0, V_ACC2", error("Invalid input parameter V_ACC2")},
         {"kt7310", "BRU.SWP I3, I4", error("Incorrect number of parameters(expected 1)")},
         // The word has room for the element, the unit's slot in the bundle hasn't.
         {"8120xx", "SAU.SIGM I5, I3.1", "1C 7A 94 "},
         {"8120xx", "SAU.SIGM I5, I3.2", error("Invalid subregister value '2' in I3.2 (max value: 1)")},
     });
+}
+
+TEST(Code, KeywordsHaveTheirNumbers) {
+    using enum tables::FieldKind;
+    const std::optional<uint32_t> none;
+    EXPECT_EQ(parseLanePattern("[dDeE]", Combine), 0b0011);
+    EXPECT_EQ(parseLanePattern("[DDEE])", Combine), 0b0011);
+    EXPECT_EQ(parseLanePattern("[Z1D3]", SwizzleOrConstant), 0x14F);
+    EXPECT_EQ(parseLanePattern("[NPPN]", Signs4), 0b1001);
+    EXPECT_EQ(parseLanePattern("[UVZ1]", LaneOperations4), 0x1B);
+    EXPECT_EQ(parseLanePattern("[76543210]", Octal8), 0xFAC688);
+    EXPECT_EQ(parseLanePattern("[10]", Lanes2), 0b10);
+    for (std::string_view wrong : {"", "[DDE]", "[DDEEE]", "[DDEE]x", "DDEE", "[DxEE]"})
+        EXPECT_EQ(parseLanePattern(wrong, Combine), none) << wrong;
+    EXPECT_EQ(parseFloatConstant("-PI"), 0x16);
+    EXPECT_EQ(parseFloatConstant("+E"), 7);
+    EXPECT_EQ(parseFloatConstant("pi"), none);
+    EXPECT_EQ(parsePeuCondition("na"), 6);
+    EXPECT_EQ(parsePeuCondition("NEQ"), 14);
+    EXPECT_EQ(parseSlotsLiteral("[SI]"), 3);
+    EXPECT_EQ(parseSlotsLiteral("[]"), 0);
+    EXPECT_EQ(parseSlotsLiteral("[II]"), none);
+    EXPECT_EQ(parseTrfRegister("t31", firstGenerationRegisters), 31);
+    EXPECT_EQ(parseTrfRegister("b_lbeg", firstGenerationRegisters), 1);
+    EXPECT_EQ(parseTrfRegister("T32", firstGenerationRegisters), none);
 }
 
 TEST(Code, LinesAreCutIntoPipes) {
@@ -151,6 +183,40 @@ TEST(Code, LinesAreCutIntoPipes) {
     for (int i = 0; i < 100'000; ++i)
         pipes += " || NOP";
     EXPECT_EQ(assemble("6540xx", pipes), "07 " + error("Invalid NOP in pipe"));
+}
+
+TEST(Code, UnitsShareTheShortestLayoutThatHoldsThem) {
+    struct Layout {
+        std::vector<FunctionalUnit> units;
+        std::string header;
+        uint32_t size;
+    };
+    const std::vector<Layout> layouts = {
+        {{BRU}, "47 ", 3},
+        {{VAU}, "13 ", 3},
+        {{BRU, CMU}, "57 ", 5},
+        {{CMU, IAU}, "56 ", 5},
+        {{CMU, LSU1}, "0E 44 ", 7},
+        {{IAU, VAU}, "2E 41 ", 6},
+        {{CMU, LSU0, VAU}, "0E 15 ", 9},
+        {{BRU, SAU}, "0F 00 11 ", 7},
+        {{BRU, CMU, IAU, LSU0, LSU1}, "0F 54 14 ", 14},
+        {{BRU, CMU, IAU, LSU0, LSU1, PEU, SAU, VAU}, "0F 55 55 ", 19},
+    };
+    const AsmPlatform platform = makePlatform(*parseChipVersion("6540xx"));
+    for (const Layout &layout : layouts) {
+        UnitWords words;
+        for (FunctionalUnit unit : layout.units)
+            words.set(unit, unit == SAU || unit == VAU ? 0x10 : 0x40); // the shortest word of the unit
+        const BundleLayout &chosen = computeBundleLayout(words);
+        const EncodedBundle bundle = encodeBundle(chosen, words, platform.slotWidths, 0);
+        std::string header;
+        for (int i = 0; i < chosen.headerBits / 8; ++i)
+            header += hexadecimal(bundle.bytes()[i]);
+        EXPECT_EQ(header, layout.header);
+        EXPECT_EQ(bundle.size, layout.size) << header;
+        EXPECT_EQ(bundleSize(chosen, words, platform.slotWidths), layout.size) << header;
+    }
 }
 
 TEST(Code, SymbolsBecomeRelocationsWhereTheirFieldLies) {
@@ -181,6 +247,10 @@ TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
         // The window of a label: what is written behind the first bundle.
         {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5", "87 8B 20 00 40 40 "},
         {"6540xx", "BRU.RPL I1, I2", "87 8B 00 00 "},
+        // The delay slots of the one branch don't keep the other from its label.
+        {"6540xx", "BRU.JMP I1\nBRU.RPL I1, I2, x\nx:\nNOP 1\nNOP 5",
+         "47 09 06 87 8B 10 00 00 40 " +
+             warning(40, "There are side effects after delay slots, remaining latency cycles: 6", 2)},
         {"6540xx", "BRU.RPL I1, I2, x", "87 8B 00 00 orvaAsm: ERROR: Local symbol x not defined\n"},
     });
     AsmOptions options;
@@ -215,7 +285,11 @@ TEST(Code, NopsAreCompressedAsFarAsTheRunAllowsIt) {
     });
     AsmOptions options;
     options.noFinalSlotCompression = true;
-    check({{"6540xx", "BRU.BRA 5\nBRU.INC\nNOP 10", "C7 05 00 03 07 30 07 40 "}}, options);
+    check({{"6540xx", "BRU.BRA 5\nBRU.INC\nNOP 10", "C7 05 00 03 07 30 07 40 "},
+           // All sixteen cycles count for what NOP SYNC waits for.
+           {"6540xx", "BRU.JMP I3\nNOP 16\nNOP SYNC", "47 19 02 40 07 90 "},
+           {"6540xx", "BRU.JMP I3\nNOP 4\nNOP SYNC", "47 19 03 30 00 07 "}},
+          options);
     options = {};
     options.noCompressedNOPs = true;
     check({{"6540xx", "NOP 3\nBRU.BRA 5\nNOP 3", "20 C7 05 00 00 07 07 07 "}}, options);
@@ -258,6 +332,10 @@ TEST(Code, AliasesWaitForTheirTarget) {
         EXPECT_EQ(symbol.sectionIndex, 1) << name;
         EXPECT_EQ(symbol.info, 0x10) << name;
     }
+}
+
+TEST(Code, LabelsWithoutANameAreRefused) {
+    EXPECT_EQ(assemble("6540xx", ":\n.Lfunc_end0:\nNOP"), "07 " + error("Label without a name", 1));
 }
 
 TEST(Code, LabelsBecomeSymbols) {

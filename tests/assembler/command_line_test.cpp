@@ -84,6 +84,7 @@ TEST_F(CommandLineTest, AWrongOptionIsReportedOnceAndEndsTheReading) {
         {{"--relocBase", "x7"}, "Invalid parameter \"x7\" for -relocBase"},
         {{"--forceDelaySlots", "12"}, "Invalid -forceDelaySlot switch"},
         {{"--forceDelaySlots", "0x1"}, "Invalid -forceDelaySlot switch"},
+        {{"--forceLoadDelay", "1001"}, "Invalid -forceLoadDelay switch"},
         {{"--showWarnings", "few"}, "Invalid value of warning level"},
         {{"-q"}, "Invalid command line specifier: -q."},
     };

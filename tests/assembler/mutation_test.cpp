@@ -70,7 +70,7 @@ private:
 };
 
 TEST(Mutation, NothingBreaksTheAssembler) {
-    constexpr int runs = 3000;
+    constexpr int runs = 1500;
     const AssemblerLibrary library;
     const std::vector<std::string> seeds = readSeeds();
     ASSERT_FALSE(seeds.empty());

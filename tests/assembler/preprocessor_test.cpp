@@ -14,6 +14,7 @@ struct Result {
     std::string lines;    // each as "number:text" and a line feed
     std::string messages; // without their prefix and the empty file's name
     int32_t errors = 0;
+    bool isWhole = false; // the source could be read to its end
 };
 
 std::string shorten(std::string text) {
@@ -29,11 +30,11 @@ Result preprocess(std::string_view source, const AsmOptions &options = {}, const
     Log::LogContext log(messages);
     SourceReader reader(log);
     ObjectFile object;
+    Result result;
     Preprocessor preprocessor(log, reader, platform, object, options);
     preprocessor.addDefinitions(options.definitions);
     if (file ? reader.openFile(file) : reader.openBuffer(source.data(), source.size()))
-        preprocessor.run();
-    Result result;
+        result.isWhole = preprocessor.run();
     for (const SourceLine &line : reader.lines)
         result.lines.append(std::to_string(line.line())).append(":").append(line.text()).append("\n");
     result.messages = shorten(messages.str());
@@ -74,6 +75,17 @@ TEST(SourceReader, CommentsAndWhiteSpace) {
               "Non-print character found outside of comment/string (code: 0x00) at line 1\n");
 }
 
+TEST(SourceReader, FileCutShortBetweenTwoReadings) {
+    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "cut_short.s";
+    std::ofstream(path) << "nop" << std::string(500'000, '\n');
+    Log::LogContext log;
+    SourceReader reader(log);
+    ASSERT_TRUE(reader.openFile(path.string()));
+    std::filesystem::resize_file(path, 10);
+    EXPECT_THROW(reader.skipAll(), std::runtime_error);
+    std::filesystem::remove(path);
+}
+
 TEST(Preprocessor, Symbols) {
     check({
         {".set N 4\nadd r1, N\nN: \nx.N [N]", "2:add r1, 4\n3:N:\n4:x.N [4]\n"},
@@ -94,7 +106,7 @@ TEST(Preprocessor, Symbols) {
         {".set n 1\nn n n n n n n n n n n n n n n n n n n n", "2:1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1\n"},
         {".set X (1", "", "Too many open parentheses at line 1\n"},
         {".", "", "Invalid preprocessor directive at line 1\n"},
-        {".global b, a\n.local a\nx", "1:.global b\n2:.local a\n3:x\n"},
+        {".global b, a,\n.local a\nx", "1:.global b\n2:.local a\n3:x\n"},
         {".global .Ltmp", "",
          "Confusing symbol declaration .Ltmp as both global and auto-hidden at line 1\n"},
         {".set WIDTH 16\n.print WIDTH\n.print OTHER\n.print \"WIDTH\"",
@@ -182,6 +194,55 @@ TEST(Preprocessor, Conditionals) {
     EXPECT_EQ(preprocess(nested).lines, "100001:a\n");
 }
 
+// A source that is read in many pieces, with comments, macros and repeats across their borders.
+TEST(SourceReader, BigSources) {
+    std::string source, expected;
+    uint32_t line = 0;
+    auto add = [&](std::string_view text, std::string_view result) {
+        source.append(text).append("\n");
+        ++line;
+        if (!result.empty())
+            expected.append(std::to_string(line)).append(":").append(result).append("\n");
+    };
+    std::string body;
+    for (int index = 0; index < 30'000; ++index) {
+        std::string code = "add r1, " + std::to_string(index);
+        add("\t" + code + "  // comment", code);
+        if (index % 1000 == 0) {
+            add("/* " + std::string(5000, 'x'), "");
+            add("*/ .word " + std::to_string(index), ".word " + std::to_string(index));
+        }
+    }
+    add(".macro big value", "");
+    uint32_t call = line + 20'000 + 2;
+    for (int index = 0; index < 20'000; ++index) {
+        add("mul r1, \\value", "");
+        body.append(std::to_string(call)).append(":mul r1, 7\n");
+    }
+    add(".endm", "");
+    add("big 7", "");
+    expected += body;
+    add(".rept 2", "");
+    for (int copy = 0; copy < 2; ++copy)
+        for (int index = 0; index < 20'000; ++index)
+            expected.append(std::to_string(line + 1 + index)).append(":nop\n");
+    for (int index = 0; index < 20'000; ++index)
+        add("nop", "");
+    add(".endr", "");
+
+    Result result = preprocess(source);
+    EXPECT_TRUE(result.lines == expected);
+    EXPECT_EQ(result.messages, "");
+    std::filesystem::path file = std::filesystem::path(::testing::TempDir()) / "big.s";
+    std::ofstream(file) << source;
+    EXPECT_TRUE(preprocess({}, {}, file.c_str()).lines == expected);
+    std::filesystem::remove(file);
+
+    result = preprocess(source + "\x7F");
+    EXPECT_EQ(result.errors, 1);
+    EXPECT_FALSE(result.isWhole);
+}
+
 // Each of these would go on for ever, or until the memory is gone.
 TEST(Preprocessor, RunawaySources) {
     const Case cases[] = {
@@ -195,11 +256,17 @@ TEST(Preprocessor, RunawaySources) {
         EXPECT_EQ(result.lines, test.lines) << test.source;
         EXPECT_EQ(result.messages, test.messages) << test.source;
     }
-    std::string doubling = ".set a0 x,x\n";
-    for (int step = 1; step < 40; ++step)
-        doubling += ".set a" + std::to_string(step) + " a" + std::to_string(step - 1) + ",a" +
-                    std::to_string(step - 1) + "\n";
-    EXPECT_GT(preprocess(doubling).errors, 0);
+    std::string crossed = ".irp x, " + std::string(100'000, 'v') + "\n";
+    for (int use = 0; use < 50'000; ++use)
+        crossed += "\\x";
+    EXPECT_EQ(preprocess(crossed + "\n.endr").messages,
+              "Repeats, macros and symbols make more than 256 MiB of source at line 1\n");
+    std::string doubling = ".set a0 " + std::string(1 << 20, 'x') + "\n";
+    for (char step = '1'; step <= '9'; ++step)
+        doubling.append(
+            {'.', 's', 'e', 't', ' ', 'a', step, ' ', 'a', char(step - 1), ',', 'a', char(step - 1), '\n'});
+    EXPECT_EQ(preprocess(doubling).messages,
+              "Repeats, macros and symbols make more than 256 MiB of source at line 9\n");
 }
 
 TEST(Preprocessor, Includes) {

@@ -70,6 +70,21 @@ TEST_F(ProcessTest, BuffersComeTogetherOrNotAtAll) {
     EXPECT_EQ(logSize, 0u);
 }
 
+TEST_F(ProcessTest, SectionsEndWhereTheReservedIndexesBegin) {
+    const auto withSections = [](int count) {
+        std::string source;
+        for (int index = 0; index != count; ++index)
+            source += ".section s" + std::to_string(index) + "\n";
+        return source;
+    };
+    constexpr int ownTables = 4; // the null section, symbols and two tables of names
+    EXPECT_EQ(library.assemble({"--cv", "6540xx"}, withSections(65279 - ownTables)).value, 0);
+    const auto result = library.assemble({"--cv", "6540xx"}, withSections(65280 - ownTables));
+    EXPECT_EQ(result.value, 1);
+    EXPECT_EQ(result.object, "");
+    EXPECT_NE(result.log.find("format. 65280 found in file"), std::string::npos) << result.log;
+}
+
 TEST_F(ProcessTest, EightThreadsAtOnceGetTheBytesOfOne) {
     std::string source = ".code .text\n";
     for (int index = 0; index != 300; ++index) {

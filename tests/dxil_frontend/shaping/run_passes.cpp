@@ -56,6 +56,8 @@ int main(int count, char **arguments) {
         const llvm::StringRef name = arguments[index];
         if (name == "--print-analysis") {
             compilerOptions.printSpreelAnalysis = true;
+        } else if (name == "--no-spreel") {
+            context.spreel = false;
         } else if (name.startswith("--inline=")) {
             compilerOptions.forceSpreelGlobsInline.push_back(name.substr(9).str());
         } else if (name.startswith("--noinline=")) {

@@ -12,13 +12,9 @@ namespace PlexJit {
 
 // Marker functions: declarations that stand for an operation which a later pass lowers.
 namespace marker {
-inline constexpr char barrier[] = "meta.dx.op.barrier";             // void (i32 number, i8* continuation)
-inline constexpr char cf[] = "meta.cf.marker";                      // void (i32)
-inline constexpr char cfEntry[] = "meta.cf.entry.marker";           // void (i32)
-inline constexpr char cfExit[] = "meta.cf.exit.marker";             // void (i32)
-inline constexpr char spill[] = "meta.warp.spill";                  // i32 (value, i32 warp, i32 offset)
-inline constexpr char fill[] = "meta.warp.fill";                    // value's type (i32 warp)
-inline constexpr char fillOptimized[] = "meta.warp.fill.optimized"; // value's type (value, i32 0)
+inline constexpr char barrier[] = "meta.dx.op.barrier";       // void (i32 number, i8* continuation)
+inline constexpr char spill[] = "meta.warp.spill";            // i32 (value, i32 warp, i32 offset)
+inline constexpr char fill[] = "meta.warp.fill";              // value's type (i32 warp)
 inline constexpr char contextAlloc[] = "meta.warp.ctxmalloc"; // pointer (i32 size, i32 warp, i32 alignment)
 inline constexpr char warpContext[] = "meta.warp.context";    // i8* (i32 warp)
 inline constexpr char scratchOffset[] = "meta.scratch.offset";

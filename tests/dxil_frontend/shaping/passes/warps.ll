@@ -1,6 +1,7 @@
 ; A vectorised function computes four threads along x. Each row of six threads needs two warps.
 ;
 ; RUN: run_passes warps spill-buffer warp-lowering < %s | FileCheck %s
+; RUN: run_passes --no-spreel warps < %s | FileCheck %s --check-prefix=SCALAR
 
 target datalayout = "e-p:32:32-n8:16:32"
 @ThreadGroupSize_X = constant i32 6
@@ -45,3 +46,7 @@ define i32 @main(i32* %out) !simd_width !1 {
 ; CHECK-NEXT:    ret i32 %return_phi
 ; CHECK:       !numWarps = !{[[WARPS:![0-9]+]]}
 ; CHECK:       [[WARPS]] = !{i32 6}
+
+; A compile that doesn't vectorise ignores the width.
+; SCALAR:      !numWarps = !{[[WARPS:![0-9]+]]}
+; SCALAR:      [[WARPS]] = !{i32 18}

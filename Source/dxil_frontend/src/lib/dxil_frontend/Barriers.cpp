@@ -125,15 +125,15 @@ llvm::Value *Barriers::CreateFill(llvm::Instruction *value) {
     return builder->CallFunction(marker, builder->ConstU32(0));
 }
 
-// The instructions that the value is made of, each behind its operands. Empty if one of them can't be
-// repeated, since it could give another value the next time.
+// The instructions that the value is made of, each behind its operands. Empty if one of them could give
+// another value the next time.
 std::vector<llvm::Instruction *> repeatableTree(llvm::Instruction *value) {
     std::vector<llvm::Instruction *> tree;
     llvm::DenseSet<llvm::Instruction *> entered, added;
     std::vector<llvm::Instruction *> pending{value};
     while (!pending.empty()) {
         llvm::Instruction *next = pending.back();
-        if (!entered.insert(next).second) {
+        if (!entered.insert(next).second) { // its operands are in the tree by now
             pending.pop_back();
             if (added.insert(next).second)
                 tree.push_back(next);

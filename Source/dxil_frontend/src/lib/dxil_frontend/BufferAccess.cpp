@@ -167,8 +167,8 @@ void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
 llvm::Value *DXILLoweringPass::LoadConstants(const ResourceRecord &buffer, llvm::Value *offset,
                                              llvm::Type *type) {
     llvm::Align alignment = module->getDataLayout().getABITypeAlign(type);
-    // The payload aligns the root table's constants to their words only.
-    if (buffer.inRootTable)
+    // Root constants lie in the payload, which aligns its fields to 4 bytes only.
+    if (!buffer.descriptor)
         alignment = std::min(alignment, llvm::Align(4));
     llvm::LoadInst *load =
         builder->CreateAlignedLoad(type, ByteAddress(buffer.base, offset, type), alignment);

@@ -22,7 +22,7 @@ struct AllocaToGlobalContextPass : llvm::FunctionPass {
     }
     bool runOnFunction(llvm::Function &function) override;
     void replace(llvm::CallInst *call, uint32_t numWarps, llvm::Value *lane);
-    llvm::Value *MakeLaneMarker(llvm::Function &function, llvm::StringRef name);
+    llvm::Value *MakeLaneMarker(llvm::Function &function);
 
     Builder *builder;
 };
@@ -37,8 +37,7 @@ bool AllocaToGlobalContextPass::runOnFunction(llvm::Function &function) {
     if (calls.empty())
         return false;
     const uint32_t numWarps = GetNamedMetadataInt(*function.getParent(), moduleNumber::numWarps);
-    llvm::Value *lane =
-        builder->simdWidth < 2 ? builder->ConstU32(0) : MakeLaneMarker(function, "laneid.in.warp");
+    llvm::Value *lane = builder->simdWidth < 2 ? builder->ConstU32(0) : MakeLaneMarker(function);
     for (llvm::CallInst *call : calls)
         replace(call, numWarps, lane);
     return true;
@@ -75,15 +74,15 @@ void AllocaToGlobalContextPass::replace(llvm::CallInst *call, uint32_t numWarps,
     call->eraseFromParent();
 }
 
-llvm::Value *AllocaToGlobalContextPass::MakeLaneMarker(llvm::Function &function, llvm::StringRef name) {
+llvm::Value *AllocaToGlobalContextPass::MakeLaneMarker(llvm::Function &function) {
     const std::vector<llvm::Type *> parameters(builder->simdWidth, builder->typeI32);
     llvm::Function *marker =
-        DeclareMarker(*function.getParent(), ("meta." + name).str(), builder->typeI32, parameters);
+        DeclareMarker(*function.getParent(), marker::laneIdInWarp, builder->typeI32, parameters);
     std::vector<llvm::Value *> lanes;
     for (uint32_t lane = 0; lane < builder->simdWidth; ++lane)
         lanes.push_back(builder->ConstU32(lane));
     builder->irBuilder->SetInsertPoint(&*function.getEntryBlock().getFirstInsertionPt());
-    return builder->CallFunction(marker, lanes, name);
+    return builder->CallFunction(marker, lanes, "laneid.in.warp");
 }
 
 } // namespace

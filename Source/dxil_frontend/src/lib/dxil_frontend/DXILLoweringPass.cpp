@@ -1,6 +1,7 @@
 #include "dxil_frontend/DXILLoweringPass.h"
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Markers.h"
 #include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/PassRegistration.h"
 
@@ -80,6 +81,10 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
         entry = kernel;
     }
     entry->setSection(entrySection);
+    // The passes know a kernel's pieces by their names.
+    for (llvm::Function &function : program)
+        if (PlexJit::IsContinuation(function, *entry))
+            function.setName("helper");
 }
 
 void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {

@@ -41,7 +41,10 @@ bool RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<v
     } catch (const std::exception &error) {
         llvm::RestorePrettyStackState(stackState);
         failure = error.what();
-        dropCode(module);
+        const bool isFromLlvm =
+            dynamic_cast<const LlvmError *>(&error) || dynamic_cast<const std::bad_alloc *>(&error);
+        if (!isFromLlvm)
+            dropCode(module);
     }
     return true;
 }

@@ -12,10 +12,9 @@
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
+#include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/PassRegistration.h"
 #include "dxil_frontend/SpillArea.h"
-
-#include <stdexcept>
 
 #include <llvm/IR/InstIterator.h>
 
@@ -160,7 +159,7 @@ llvm::Value *WarpLowering::GetActiveMaskMarker(llvm::Instruction *instruction) {
     for (llvm::Instruction *before = instruction->getPrevNode(); before; before = before->getPrevNode())
         if (IsCallOf(before, marker::entryMask))
             return llvm::cast<llvm::CallInst>(before)->getArgOperand(0);
-    throw std::runtime_error("Could not find active mask");
+    FailLowering("PlexJit::WarpLowering::GetActiveMaskMarker", "", "Could not find active mask");
 }
 
 } // namespace

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdarg>
+#include <cstdio>
+#include <utility>
+
+namespace bp {
+
+// Lines end in a single line feed on every system.
+class text_file_t {
+public:
+    explicit text_file_t(const char *name) : file_(name ? std::fopen(name, "wb") : nullptr) {}
+    text_file_t(const text_file_t &) = delete;
+    text_file_t &operator=(const text_file_t &) = delete;
+    ~text_file_t() { close(); }
+
+    explicit operator bool() const { return file_ != nullptr; }
+
+    [[gnu::format(printf, 2, 3)]] void print(const char *format, ...) {
+        va_list arguments;
+        va_start(arguments, format);
+        std::vfprintf(file_, format, arguments);
+        va_end(arguments);
+    }
+
+    // Returns whether everything was written.
+    bool close() {
+        if (!file_)
+            return false;
+        const bool failed = std::ferror(file_);
+        return std::fclose(std::exchange(file_, nullptr)) == 0 && !failed;
+    }
+
+private:
+    std::FILE *file_;
+};
+
+} // namespace bp

@@ -1,0 +1,52 @@
+// Turns the timings of a mnemonic into those of one instruction: the variant that its operands ask for, and
+// the resources that they name.
+#pragma once
+
+#include "assembler/analyzer/analyzer_table.h"
+#include "assembler/analyzer/resource_registry.h"
+#include "assembler/text/operands.h"
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+struct ResolvedInstruction {
+    int32_t entryIndex = 0;
+    uint64_t flags = 0; // of the entry
+    std::vector<tables::ResourceUse> uses;
+    bool hasOpenUse = false;     // one without an operand; it begins with a negative resource
+    bool isUnresolved = false;   // because the operands fit no format
+    bool changesTheLoop = false; // what runs next can't be told from the order of the code
+};
+
+class InstructionResolver {
+public:
+    InstructionResolver(const ChipVersion &chip, const AnalyzerTable &table, const ResourceRegistry &registry)
+        : chip_(chip), table_(table), registry_(registry) {}
+
+    // The index is that of the mnemonic's first entry. An accumulator that the instruction in the cycle
+    // before wrote is ready later for some.
+    void resolve(int32_t entryIndex, std::span<const Operand> operands, bool followsAccumulation,
+                 ResolvedInstruction &result) const;
+
+private:
+    struct NamedResource {
+        int32_t id;
+        char letter; // in formats of operands
+        char digit;  // the same, but that of a small number's value
+    };
+
+    NamedResource resourceOf(const Operand &operand, int32_t entryIndex, size_t index) const;
+    int32_t elementId(std::string_view text, std::string_view mnemonic, size_t index) const;
+    static size_t chooseVariant(std::span<const NamedResource> operands,
+                                std::span<const TimedVariant> variants, const TimedVariant *&chosen);
+    void bindRegister(tables::ResourceUse &use, const NamedResource &operand) const;
+    bool bindNamed(std::span<const Operand> operands, size_t index, ResolvedInstruction &result) const;
+    void bindRun(std::span<const Operand> operands, tables::ResourceUse &use) const;
+
+    const ChipVersion &chip_;
+    const AnalyzerTable &table_;
+    const ResourceRegistry &registry_;
+};

@@ -1,0 +1,24 @@
+/* The first generation shares one adder, and its accumulators delay what reads them in the next cycle.
+
+RUN: not orvaAsm --cv kt7310 -Wall -Wno-40 %s -o %t.o 2>&1 | FileCheck %s
+*/
+.code .text
+SAU.ADD.F16 I1, I2, I3
+VAU.ADD.I16 V1, V2, V3
+NOP 9
+/* CHECK: ERROR: Instruction VAU.ADD.I16 is conflicting: {{$}}
+   CHECK-NEXT: A shared resource is already used at this cycle by SAU.ADD.F16 at line [[#@LINE-4]]. in file
+*/
+VAU.MACP.F32 V2, V3
+VAU.MACPW.F32 V1, V2, V3
+NOP 7
+VAU.ADD.I16 V1, V2, V3
+NOP 19
+VAU.MACPW.F32 V1, V2, V3
+NOP 7
+VAU.ADD.I16 V1, V2, V3
+NOP 9
+/* CHECK: ERROR: Instruction VAU.ADD.I16 is conflicting: {{$}}
+   CHECK-NEXT: V1.0 is already written at this cycle by VAU.MACPW.F32 at line [[#@LINE-9]]. in file
+   CHECK-NOT: line [[#@LINE-5]]. in file
+*/

@@ -1,0 +1,185 @@
+// Activation kernels, user buffers and what the second tile gets.
+#include "support.h"
+
+#include <gtest/gtest.h>
+
+#include "image.h"
+
+namespace {
+
+bp_buffer_info_t addresses() {
+    static const uint64_t input = 0x50000000;
+    static const uint64_t output = 0x60000000;
+    bp_buffer_info_t info = {};
+    info.scratch = 0x30000000;
+    info.kernel_data = 0x40000000;
+    info.inputs = &input;
+    info.outputs = &output;
+    info.profiling = 0x70000000;
+    return info;
+}
+
+TEST(Kernels, OneSliceRunsOnBothTiles) {
+    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
+    ASSERT_EQ(parser.created(), BP_RESULT_SUCCESS);
+    EXPECT_EQ(parser.size(BP_BUFFER_KERNEL_DATA), 3264u);
+    EXPECT_EQ(parser.size(BP_BUFFER_PROFILING), 76u);
+    bp_buffer_info_t info = addresses();
+    const Buffer image = parser.filled(BP_BUFFER_INFERENCE, &info);
+    ASSERT_EQ(image.size(), 0xD80u);
+
+    const struct {
+        uint32_t cmx;
+        uint32_t range, invocation, tasks, barriers; // where the records lie
+        int tile;
+    } copies[] = {{0x2E000000, 0x900, 0x940, 0x980, 0xB00, 0}, {0x2E200000, 0xB40, 0xB80, 0xBC0, 0xD40, 1}};
+    for (const auto &copy : copies) {
+        const auto mapped = image.at<nn::MappedInference>(384 + copy.tile * 960);
+        EXPECT_EQ(mapped.dmaTasks_[copy.tile].count, 3u);
+        EXPECT_EQ(mapped.dmaTasks_[1 - copy.tile].count, 0u);
+        const nn::ActRuntimeConfig &runtime = mapped.vqxRtConfigs_;
+        EXPECT_EQ(runtime.runtime_entry, 0x1C000040u);
+        EXPECT_EQ(runtime.act_rt_window_base, 0x40000400u);
+        EXPECT_EQ(runtime.stack_frames[0], 0x40000C20u);
+        EXPECT_EQ(runtime.stack_frames[1], 0x40000C40u);
+        EXPECT_EQ(runtime.stack_frames[2], 0u);
+        EXPECT_EQ(runtime.runtime_version, 0x20003u);
+        EXPECT_EQ(runtime.perf_metrics_mask, 0x18000000u);
+
+        const auto range = image.at<nn::ActKernelRange>(copy.range);
+        EXPECT_EQ(range.kernel_entry, 0x1D000010u);
+        EXPECT_EQ(range.text_window_base, 0x40000800u);
+        EXPECT_EQ(range.code_size, 200u);
+        EXPECT_EQ(range.data_sec_size, 48u);
+
+        const auto invocation = image.at<nn::ActKernelInvocation>(copy.invocation);
+        EXPECT_EQ(invocation.range_, copy.cmx + 0xE900);
+        EXPECT_EQ(invocation.kernel_args, 0x40000C88u);
+        EXPECT_EQ(invocation.data_window_base, 0x40000C00u);
+        EXPECT_EQ(invocation.perf_packet_out, copy.cmx + 0x14100);
+        EXPECT_EQ(invocation.barriers_.wait_mask_, 1ull << 32 * copy.tile);
+        EXPECT_EQ(invocation.barriers_.post_mask_, 2ull << 32 * copy.tile);
+        EXPECT_EQ(invocation.barriers_.group_, 1 + 4 * copy.tile);
+        EXPECT_EQ(invocation.invo_tile, copy.tile);
+
+        nn::DMATask tasks[3];
+        for (int i = 0; i < 3; i++)
+            tasks[i] = image.at<nn::DMATask>(copy.tasks + i * 128);
+        EXPECT_EQ(tasks[0].transaction_.src, 0x50000000u);
+        EXPECT_EQ(tasks[0].transaction_.dst, 0x30000040u);
+        EXPECT_EQ(tasks[0].transaction_.link_address, copy.cmx + 0x4480);
+        EXPECT_EQ(tasks[1].transaction_.dst, 0x60000000u);
+        EXPECT_EQ(tasks[2].transaction_.dst, 0x7000000Cu); // after the first profiling output
+        EXPECT_EQ(tasks[2].transaction_.link_address, 0u);
+        EXPECT_EQ(image.at<nn::BarrierConfig>(copy.barriers + 8).real_id_, 1 + 32 * copy.tile);
+    }
+}
+
+TEST(Kernels, TheDeviceHasRoomForFourStacks) {
+    const Parser parser(
+        blobOf(edited(kernelNetwork, "stacks: [ -> stacks: [{locale: GFEmbeddedKernel}, {locale: "
+                                     "GFEmbeddedKernel}, {locale: GFEmbeddedKernel}, ")),
+        BP_FLAG_JRP);
+    bp_buffer_info_t info = addresses();
+    const auto mapped = parser.filled(BP_BUFFER_INFERENCE, &info).at<nn::MappedInference>(384);
+    EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[2], 0x40000400u);
+    EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[3], 0x40000C20u);
+    EXPECT_EQ(mapped.vqxRtConfigs_.act_rt_window_base, 0x40000400u);
+}
+
+TEST(Kernels, AFailedBuildLeavesNoTrace) {
+    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
+    bp_buffer_info_t info = addresses();
+    const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
+    info.kernel_data += 16; // kernels need windows of 1024 bytes
+    Buffer image(expected.size());
+    EXPECT_EQ(parser.fill(BP_BUFFER_INFERENCE, &info, image), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
+    EXPECT_EQ(image.at<nn::ActKernelRange>(0x900).text_window_base, 0x40000800u);
+    EXPECT_EQ(image.at<nn::ActKernelRange>(0x900).kernel_entry, 0x1D000020u);
+    info.kernel_data -= 16;
+    EXPECT_EQ(parser.fill(BP_BUFFER_INFERENCE, &info, image), BP_RESULT_SUCCESS);
+    EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
+}
+
+TEST(Kernels, ImagesBuiltInPlaceKeepWhatTheyDoNotDescribe) {
+    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
+    const bp_buffer_info_t info = addresses();
+    bp_buffer_info_io_t infoIo = {
+        info.constants, info.scratch,    info.inference, info.inputs, 0, info.outputs, 0,
+        info.profiling, info.kernel_data};
+    bp_buffer_info_t same = info;
+    const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &same);
+    Buffer image(expected.size(), 0xFF);
+    ASSERT_EQ(parser.fill(BP_BUFFER_INFERENCE_IO, &infoIo, image), BP_RESULT_SUCCESS);
+    int kept = 0;
+    for (size_t i = 0; i < image.size(); i++) {
+        const bool different = image.data()[i] != expected.data()[i];
+        EXPECT_TRUE(!different || (image.data()[i] == 0xFF && expected.data()[i] == 0)) << i;
+        kept += different;
+    }
+    EXPECT_GT(kept, 2 * 776);
+
+    // Without slices there is nothing to run, and no count is left over.
+    const std::string header = kernelNetwork.substr(0, kernelNetwork.find("act_kernel_runtime"));
+    const Parser none(blobOf(edited(header, "number: 1 -> number: 0") + "}}"), BP_FLAG_JRP);
+    ASSERT_EQ(none.created(), BP_RESULT_SUCCESS);
+    Buffer empty(none.size(BP_BUFFER_INFERENCE_IO), 0xFF);
+    EXPECT_EQ(none.fill(BP_BUFFER_INFERENCE_IO, &infoIo, empty), BP_RESULT_SUCCESS);
+    EXPECT_EQ(empty.at<nn::HostParsedInference>(0).mapped_inference_count, 0u);
+    EXPECT_TRUE(empty.guardsHold());
+}
+
+TEST(Kernels, WrongTasks) {
+    const struct {
+        const char *changes;
+        uint32_t result;
+    } cases[] = {
+        {"kernel: {type: 0 -> kernel: {type: 6", BP_RESULT_ERROR_INTERNAL},
+        {"perf_packet_out -> tile: 2, perf_packet_out", BP_RESULT_ERROR_INTERNAL},
+        {"wait_barriers: [0], update_barriers: [1] -> update_barriers: [1]",
+         BP_RESULT_ERROR_UNSUPPORTED_FEATURE},
+        {"perf_packet_out: {locale: VPU_CMX_NN -> perf_packet_out: {locale: VPU_DDR_Heap",
+         BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"{locale: GFEmbeddedKernel, locale_offset: 3, data_offset: 32} -> ",
+         BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"device: JRP -> device: HDW", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"net_input -> f21: {}, in_tensor_desc", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"{values: [0, 0, 0, 0, 0]} -> {values: [0, 0, 0, 0]}", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(createResult(edited(kernelNetwork, test.changes)), test.result) << test.changes;
+}
+
+// References are checked when addresses are needed.
+TEST(Kernels, WrongReferences) {
+    const auto result = [](const std::string &text, std::string_view changes, uint64_t flags = 0) {
+        const Parser parser(blobOf(edited(text, changes)), BP_FLAG_JRP | flags);
+        EXPECT_EQ(parser.created(), BP_RESULT_SUCCESS) << changes;
+        Buffer image(parser.size(BP_BUFFER_INFERENCE));
+        bp_buffer_info_t info = addresses();
+        return parser.fill(BP_BUFFER_INFERENCE, &info, image);
+    };
+    constexpr char input[] = "src: {dimensions: [1, 16], strides: [1, 16, 1], locale: ProgrammableInput, "
+                             "locale_index: [0] -> src: {dimensions: [1, 16], strides: [1, 16, 1], locale: ";
+    constexpr uint32_t bad = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;
+    EXPECT_EQ(result(kernelNetwork, std::string(input) + "ProgrammableInput, locale_index: [0]"), 0u);
+    for (const char *location :
+         {"ProgrammableInput, locale_index: [1]", "ProgrammableOutput, locale_index: [1]",
+          "ProfilingOutput, locale_index: [2]", "GraphFile, locale_index: [0]",
+          "GFEmbeddedKernel, locale_index: [5]", "VPU_DDR_BSS, locale_index: [0]"})
+        EXPECT_EQ(result(kernelNetwork, std::string(input) + location), bad) << location;
+    // A set of tiles that the second copy hasn't.
+    EXPECT_EQ(result(kernelNetwork, std::string(input) + "VPU_CMX_NN, locale_index: [0, 1]"), bad);
+    // One slice has one DMA engine, and three have no tiles.
+    EXPECT_EQ(result(minimalNetwork,
+                     "task_type: dma, task: { -> task_type: dma, task: {port: 1, | number: 2 -> "
+                     "number: 1"),
+              bad);
+    EXPECT_EQ(result(minimalNetwork, "number: 2 -> number: 3", BP_FLAG_SINGLE_COPY), bad);
+    EXPECT_EQ(result(minimalNetwork, "number: 2 -> number: 3"), 0u);
+    // The input of a DPU task has to be on one of the tiles.
+    EXPECT_EQ(result(minimalNetwork, "128, 16], locale: VPU_CMX_NN -> 128, 16], locale: VPU_DDR_Heap"),
+              BP_RESULT_ERROR_INTERNAL);
+}
+
+} // namespace

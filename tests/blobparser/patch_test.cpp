@@ -1,0 +1,158 @@
+// Which places of an image the caller has to patch, and with what.
+#include "support.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "image.h"
+#include "patch_table.h"
+
+namespace {
+
+using bp::JRP::AddressPatchEntry;
+
+std::vector<AddressPatchEntry> entriesOf(const Buffer &table) {
+    std::vector<AddressPatchEntry> entries;
+    for (size_t i = 0; i < table.size(); i += sizeof(AddressPatchEntry))
+        entries.push_back(table.at<AddressPatchEntry>(i));
+    return entries;
+}
+
+// Handles instead of addresses.
+bp_buffer_info_t handles() {
+    static const uint64_t inputs[] = {0x111, 0x112};
+    static const uint64_t outputs[] = {0x222};
+    bp_buffer_info_t info = {};
+    info.constants = 0xC;
+    info.scratch = 0x5;
+    info.inference = 0x1;
+    info.inputs = inputs;
+    info.outputs = outputs;
+    info.kernel_data = 0xD;
+    return info;
+}
+
+TEST(PatchTable, NamesEveryAddressOfTheImage) {
+    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
+    bp_buffer_info_t info = handles();
+    EXPECT_EQ(parser.size(BP_BUFFER_PATCH_TABLE), 0u);
+    parser.filled(BP_BUFFER_INFERENCE);
+    const auto entries = entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info));
+    const auto count = [&](auto matches) { return std::count_if(entries.begin(), entries.end(), matches); };
+    const auto ofHandle = [&](uint64_t handle) {
+        return count([=](const auto &entry) { return entry.src0_handle == handle; });
+    };
+    EXPECT_EQ(entries.size(), 43u);
+    EXPECT_EQ(ofHandle(0x1), 15);  // the image's own arrays
+    EXPECT_EQ(ofHandle(0xD), 12);  // stacks, code, arguments and data of the kernels
+    EXPECT_EQ(ofHandle(0x5), 6);   // transfers from and to scratch
+    EXPECT_EQ(ofHandle(0x111), 4); // transfers from the input, and its place in the kernel's arguments
+    EXPECT_EQ(ofHandle(0x222), 4);
+    EXPECT_EQ(ofHandle(0xC), 2); // performance packets
+
+    // The order of the table; the second copy repeats it.
+    const AddressPatchEntry &input = entries[2];
+    EXPECT_EQ(input.dst_offset, 0x980 + 0x10);
+    EXPECT_EQ(input.src0_handle, 0x111u);
+    EXPECT_EQ(input.attr0, 0);
+    EXPECT_EQ(input.mask, ~0ull);
+    EXPECT_EQ(input.size, 8u);
+    const AddressPatchEntry &own = entries[12];
+    EXPECT_EQ(own.dst_offset, 0x150);
+    EXPECT_EQ(own.src0_offset, 384u);
+    EXPECT_EQ(own.attr1, 1);
+    EXPECT_EQ(own.mask, 0xFFFFFFFFFFu);
+    const AddressPatchEntry &argument = entries[39];
+    EXPECT_EQ(argument.op, 5u);
+    EXPECT_EQ(argument.dst_offset, 3200 + 8);
+    EXPECT_EQ(argument.size, 4u);
+    EXPECT_EQ(entries[41].dst_offset, 3200 + 8 + 36);
+
+    // Without the caller's arrays the handles are 0.
+    info.inputs = info.outputs = nullptr;
+    EXPECT_EQ(entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))[2].src0_handle, 0u);
+}
+
+TEST(PatchTable, HoldsWhatTheFlagsAskFor) {
+    const auto entries = [](const std::string &text, uint64_t flags, const char *changes = "") {
+        const Parser parser(blobOf(edited(text, changes)), BP_FLAG_JRP | flags);
+        bp_buffer_info_t info = handles();
+        info.inference = info.kernel_data = 0x40000000;
+        parser.filled(BP_BUFFER_INFERENCE, &info);
+        return parser.size(BP_BUFFER_PATCH_TABLE) / 64;
+    };
+    EXPECT_EQ(entries(minimalNetwork, 0), 8u + 1);
+    EXPECT_EQ(entries(minimalNetwork, BP_FLAG_DIRECT_INFERENCE), 1u);
+    EXPECT_EQ(entries(minimalNetwork, BP_FLAG_PATCH_ACTIVATIONS), 8u + 1 + 7);
+    EXPECT_EQ(entries(minimalNetwork, BP_FLAG_PATCH_WEIGHTS), 8u + 1 + 3);
+    EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DIRECT_KERNEL_DATA), 43u - 12);
+    EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DEFERRED_USER_BUFFERS), 15u + 12); // no tensor has a handle
+    // The second tensor's place lies past the end of the section.
+    EXPECT_EQ(
+        entries(kernelNetwork, 0, "locale_offset: 4, data_offset: 8 -> locale_offset: 4, data_offset: 9"),
+        43u - 2);
+}
+
+TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {
+    const Parser parser(blobOf(minimalNetwork),
+                        BP_FLAG_JRP | BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS);
+    const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
+    const auto invariant = image.at<nn::DPUInvariant>(0x540);
+    EXPECT_EQ(invariant.registers_.act_offset[3], 0xFEDCBAFFu);
+    EXPECT_EQ(invariant.registers_.weight_start, 0xFEDCBAFFu);
+    EXPECT_EQ(invariant.registers_.tensor_start, 0u);
+    EXPECT_EQ(image.at<uint64_t>(0x6C0 + 0x18), 0xFEDCBAFFFEDCBAFFu);
+    EXPECT_EQ(image.at<uint64_t>(0x150), 384u);
+}
+
+TEST(PatchTable, OperandsOfElementwiseTasks) {
+    const Parser parser(
+        blobOf(edited(minimalNetwork, "kernel_height: 1 -> dpu_task_type: 5, kernel_height: 1")),
+        BP_FLAG_JRP);
+    const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
+    const auto registers = image.at<nn::DPUInvariant>(0x540).registers_;
+    EXPECT_EQ(registers.act_offset[0], 0x2E014000u);
+    EXPECT_EQ(registers.weight_start, 0x80u); // 0x800 bytes apart
+    EXPECT_EQ(registers.tensor_start, 0u);
+    bp_buffer_info_t info = handles();
+    const auto firstOf = [&](uint32_t inputCount) {
+        info.input_count = inputCount;
+        const auto entries = entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info));
+        return entries[2].src0_handle; // after the constant and the first operand
+    };
+    EXPECT_EQ(firstOf(1), 0x111u);
+    EXPECT_EQ(firstOf(2), 0x112u);
+}
+
+TEST(PatchTable, TilesAreFoldedIntoTheOffset) {
+    uint8_t image[64] = {};
+    const struct {
+        bp::JRP::relocation_list_t list;
+        uint32_t tiles;
+        uint32_t result;
+        uint64_t offset;
+    } cases[] = {
+        {bp::JRP::list_cmx_sources, 0, 0, 100},
+        {bp::JRP::list_cmx_sources, 2, 0, 100 + (1 << 21)},
+        {bp::JRP::list_cmx_sources, 3, 0, 100 + (6 << 21)},
+        {bp::JRP::list_cmx_sources, 5, BP_RESULT_ERROR_INTERNAL, 0},
+        {bp::JRP::list_cmx_sources, 17, BP_RESULT_ERROR_INTERNAL, 0},
+        {bp::JRP::list_first_operand, 3, 0, 100},
+        {bp::JRP::list_first_operand, 4, 0, 100 + (2 << 21)},
+    };
+    for (const auto &test : cases) {
+        bp::JRP::relocations_t relocations;
+        relocations.reset(image, 0, {}, {});
+        relocations.record(test.list, {nn::Location::cmx, test.tiles, 100}, image, 4);
+        Buffer table(64);
+        // The network has no tensors, so the caller's arrays are empty.
+        bp_buffer_info_t info = {};
+        info.inputs = info.outputs = reinterpret_cast<const uint64_t *>(8);
+        EXPECT_EQ(relocations.fill_table(info, 0, 0, table.size(), table.data()), test.result) << test.tiles;
+        EXPECT_EQ(table.at<AddressPatchEntry>(0).src0_offset, test.offset) << test.tiles;
+        EXPECT_EQ(table.at<AddressPatchEntry>(0).src0_handle, 0u);
+    }
+}
+
+} // namespace

@@ -1,0 +1,182 @@
+// DMA transfers: shapes, descriptors and their bounds.
+#include "support.h"
+
+#include <gtest/gtest.h>
+
+#include "data_reference.h"
+#include "dim_order.h"
+#include "dma_descriptor.h"
+#include "graph_file_generated.h"
+
+namespace {
+
+TEST(DimOrder, CodesArePermutations) {
+    const auto order = bp::decode_dim_order(0x1342);
+    ASSERT_TRUE(order);
+    EXPECT_EQ(Bytes(order->entries, order->entries + order->count), (Bytes{1, 3, 2, 0}));
+    EXPECT_FALSE(bp::decode_dim_order(0x1244));
+    EXPECT_FALSE(bp::decode_dim_order(0));
+}
+
+TEST(DimOrder, StridesDecideAndTheCodeBreaksTies) {
+    using Numbers = std::vector<uint32_t>;
+    const struct {
+        Numbers dims;
+        Numbers strides;
+        uint64_t code;
+        uint64_t expected;
+    } cases[] = {
+        {{1, 3, 4, 5}, {60, 20, 5, 1}, 0, 0x1234},
+        {{1, 3, 4, 5}, {60, 1, 15, 3}, 0, 0x1342},
+        {{2, 1, 1, 2}, {1, 1, 1, 1}, 0, 0x1423},                 // smaller sizes first
+        {{1, 1, 1, 1}, {1, 1, 1, 1}, 0x123456789ABCEFD, 0x1342}, // made for more dimensions
+        {{1, 1, 1, 1, 1}, {1, 1, 1, 1, 1}, 0x132, 0x12354},      // and for fewer
+        {Numbers(16, 1), Numbers(16, 1), 0x1, 0},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(bp::dim_order_from_strides(test.dims, test.strides, test.code).value_or(0), test.expected)
+            << &test - cases;
+}
+
+TEST(TransferShape, LevelsAreGapsBetweenDimensions) {
+    const struct {
+        const char *dimensions;
+        const char *strides;
+        std::vector<uint32_t> expected; // empty: refused
+    } cases[] = {
+        {"1, 3, 8, 8", "1, 192, 64, 8, 1", {0, 0, 0, 0, 192}},
+        {"1, 16, 8, 8", "1, 2048, 128, 16, 1", {16, 8, 0, 0, 1024}},
+        {"1, 4, 8, 8", "1, 4096, 512, 32, 1", {32, 8, 512, 8, 256}},
+        {"2, 4, 8, 8", "1, 8192, 512, 32, 1", {}},
+        {"1, 4", "1, 1", {}},
+        {"", "1", {}},
+    };
+    for (const auto &test : cases) {
+        const Bytes blob = blobOf("{header: {net_input: [{dimensions: [" + std::string(test.dimensions) +
+                                  "], strides: [" + test.strides + "]}]}}");
+        const auto *tensor = bp::schema::GetGraphFile(blob.data())->header()->net_input()->Get(0);
+        nn::TransferShape shape;
+        ASSERT_EQ(nn::readTransferShape(*tensor, shape), !test.expected.empty()) << test.strides;
+        if (test.expected.empty())
+            continue;
+        EXPECT_EQ((std::vector<uint32_t>{shape.line_stride, shape.line_width, shape.plane_stride,
+                                         shape.lines_per_plane, shape.total_length}),
+                  test.expected);
+    }
+}
+
+TEST(DmaDescriptor, RefusesWhatTheEnginesCannotDo) {
+    const auto encodes = [](auto change) {
+        nn::DmaTransaction transfer;
+        transfer.length = 64;
+        change(transfer);
+        nn::DMADescriptor descriptor = {};
+        return nn::dma_descriptor_from_transaction(transfer, descriptor);
+    };
+    EXPECT_TRUE(encodes([](auto &) {}));
+    EXPECT_TRUE(encodes([](auto &t) { t.planes = 4, t.src_plane_stride = 1; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.planes = 4; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.planes = 257, t.src_plane_stride = 1; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.planes = 0, t.src_plane_stride = 1, t.src_width = 1; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.length = 0x1000000; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.burst = 0; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.cfg = 1; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.cfg = nn::dmaDecompress, t.src_width = 1; }));
+}
+
+// The descriptor of the only transfer in the minimal network, between the given tensors.
+class Transfer : public testing::Test {
+protected:
+    static std::string network(const std::string &source, const std::string &destination,
+                               const std::string &attributes = "") {
+        const std::string shape = "dimensions: [1, 1, 1, 64], strides: [1, 64, 64, 64, 1]";
+        return edited(minimalNetwork, "src: {" + shape + " -> " + attributes + "src: {" + source +
+                                          " | dst: {" + shape + " -> dst: {" + destination);
+    }
+    static nn::DMADescriptor descriptorOf(const std::string &text) {
+        return Parser(blobOf(text), BP_FLAG_JRP).filled(BP_BUFFER_INFERENCE).at<nn::DMADescriptor>(0x6C0);
+    }
+    static uint32_t buildResult(const std::string &text, uint64_t flags = 0) {
+        const Parser parser(blobOf(text), BP_FLAG_JRP | flags);
+        EXPECT_EQ(parser.created(), BP_RESULT_SUCCESS);
+        Buffer image(parser.size(BP_BUFFER_INFERENCE));
+        return parser.fill(BP_BUFFER_INFERENCE, nullptr, image);
+    }
+};
+
+constexpr char contiguous[] = "dimensions: [1, 2, 4, 8], strides: [1, 64, 32, 8, 1]";
+constexpr char lines[] = "dimensions: [1, 2, 4, 8], strides: [1, 128, 64, 16, 1]";
+constexpr char planes[] = "dimensions: [1, 2, 4, 8], strides: [1, 512, 256, 16, 1]";
+
+TEST_F(Transfer, SidesAreBroughtIntoTheSamePlanes) {
+    const struct {
+        const char *source;
+        const char *destination;
+        uint32_t length;
+        uint32_t planes;
+        nn::PlaneAttributes lines;
+        int32_t planeStrides[2];
+    } cases[] = {
+        {contiguous, contiguous, 64, 1, {64, 64, 64, 64}, {0, 0}},
+        {lines, contiguous, 64, 1, {8, 16, 64, 64}, {0, 0}},
+        {planes, contiguous, 32, 2, {8, 16, 32, 32}, {256, 32}},
+        {contiguous, planes, 32, 2, {32, 32, 8, 16}, {32, 256}},
+        {lines, planes, 32, 2, {8, 16, 8, 16}, {64, 256}},
+    };
+    for (const auto &test : cases) {
+        const nn::DMADescriptor descriptor = descriptorOf(
+            edited(network(test.source, test.destination), "length: 64, data: [ -> length: 1024, data: ["));
+        EXPECT_EQ(descriptor.length, test.length) << &test - cases;
+        EXPECT_EQ(descriptor.planes_ + 1, test.planes) << &test - cases;
+        EXPECT_EQ(std::memcmp(&descriptor.attr2d, &test.lines, sizeof(test.lines)), 0) << &test - cases;
+        EXPECT_EQ(descriptor.src_plane_stride, test.planeStrides[0]) << &test - cases;
+        EXPECT_EQ(descriptor.dst_plane_stride, test.planeStrides[1]) << &test - cases;
+    }
+}
+
+TEST_F(Transfer, DecompressionIsOneDimensional) {
+    const nn::DMADescriptor descriptor =
+        descriptorOf(network(contiguous, contiguous, "decompress: 1, critical: 1, "));
+    EXPECT_EQ(descriptor.cfg_link, 0x31F803FCu | 0x400);
+    EXPECT_EQ(descriptor.barriers1d.prod_mask, 1u);
+    EXPECT_EQ(descriptor.barriers.prod_mask, 0u);
+    EXPECT_EQ(createResult(network(lines, contiguous, "decompress: 1, ")),
+              BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
+}
+
+TEST_F(Transfer, StaysInItsBuffers) {
+    const auto attributes = [](uint32_t length, uint32_t width, int32_t stride, uint32_t planes = 1,
+                               int32_t planeStride = 0) {
+        const std::string side = std::to_string(width) + ", src_stride: " + std::to_string(stride) +
+                                 ", src_plane_stride: " + std::to_string(planeStride);
+        return "attributes: {length: " + std::to_string(length) + ", src_width: " + side +
+               ", dst_width: 64, dst_stride: 64, dst_plane_stride: 64, planes: " + std::to_string(planes) +
+               "}, ";
+    };
+    // The source is the constant of 64 bytes.
+    const auto result = [&](const std::string &attributes, const std::string &offset = "0",
+                            uint64_t flags = 0) {
+        return buildResult(edited(network(contiguous, contiguous, attributes),
+                                  "data: {data_index: 0} -> data: {data_index: " + offset + "}"),
+                           flags);
+    };
+    constexpr uint32_t bad = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;
+    EXPECT_EQ(result(attributes(64, 64, 64)), 0u);
+    EXPECT_EQ(result(attributes(65, 64, 64)), bad);
+    EXPECT_EQ(result(attributes(65, 64, 64), "0", BP_FLAG_DEFERRED_USER_BUFFERS), 0u);
+    EXPECT_EQ(result(attributes(32, 8, 16)), 0u);
+    EXPECT_EQ(result(attributes(32, 8, 19)), bad);
+    EXPECT_EQ(result(attributes(33, 8, 15)), 0u); // a started line counts as far as it goes
+    EXPECT_EQ(result(attributes(33, 8, 16)), bad);
+    EXPECT_EQ(result(attributes(8, 8, 8, 8, 8)), 0u);
+    EXPECT_EQ(result(attributes(8, 8, 8, 8, 9)), bad);
+    EXPECT_EQ(result(attributes(64, 0, 5)), 0u); // one line
+    EXPECT_EQ(result(attributes(1, 1, 1), "64"), bad);
+    EXPECT_EQ(result(attributes(1, 1, 1), "0xFFFFFFFF"), bad);
+    EXPECT_EQ(result(attributes(32, 8, -16)), bad); // goes below the start
+    EXPECT_EQ(result(attributes(32, 8, -16), "48"), 0u);
+    EXPECT_EQ(result(attributes(32, 8, -16), "47"), bad);
+    EXPECT_EQ(createResult(network(contiguous, contiguous, attributes(8, 8, 8, 0, 8))), bad);
+}
+
+} // namespace

@@ -1,0 +1,96 @@
+// What the passes tell the pass manager and the compile, and that size alone doesn't break them.
+
+#include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Knobs.h"
+#include "dxil_common/Markers.h"
+#include "dxil_frontend/KernelShaping.h"
+
+#include <llvm/AsmParser/Parser.h>
+#include <llvm/IR/LegacyPassManager.h>
+#include <llvm/IR/Verifier.h>
+#include <llvm/Support/SourceMgr.h>
+
+#include <gtest/gtest.h>
+
+using namespace PlexJit;
+
+namespace {
+
+struct Shader {
+    explicit Shader(const std::string &text) {
+        llvm::SMDiagnostic error;
+        module = llvm::parseAssemblyString("target datalayout = \"e-p:32:32\"\n" + text, error, llvmContext);
+        if (!module)
+            throw std::invalid_argument(error.getMessage().str());
+        context = std::make_unique<JitContext>(module.get(), 1, "", 4);
+        builder = std::make_unique<BuilderOrva>(context.get());
+        main = module->getFunction("main");
+    }
+
+    bool run(llvm::Pass *pass) {
+        llvm::legacy::PassManager passes;
+        passes.add(pass);
+        return passes.run(*module);
+    }
+
+    llvm::LLVMContext llvmContext;
+    std::unique_ptr<llvm::Module> module;
+    std::unique_ptr<JitContext> context;
+    std::unique_ptr<BuilderOrva> builder;
+    llvm::Function *main;
+};
+
+TEST(ShapingPasses, AnUnsupportedWidthEndsVectorising) {
+    for (const auto &[width, isSupported] :
+         {std::pair("1", true), {"16", true}, {"3", false}, {"32", false}, {"-4", false}}) {
+        Shader shader("define void @main() !simd_width !0 {\n ret void\n}\n!0 = !{i32 " + std::string(width) +
+                      "}\n");
+        bool spreel = true;
+        shader.run(createSpreelAnalysisPass(shader.main, &spreel));
+        EXPECT_EQ(spreel, isSupported) << width;
+        EXPECT_EQ(compilerOptions.enableSpreel.exchange(true), isSupported) << width;
+    }
+}
+
+TEST(ShapingPasses, ReportWhatTheyChange) {
+    Shader shader("@__barrier_context_store = global [4 x i8] zeroinitializer\n"
+                  "declare i32 @meta.warp.spill(i32, i32, i32)\n"
+                  "define void @main() {\n"
+                  "  %next = call i32 @meta.warp.spill(i32 1, i32 0, i32 0)\n  ret void\n}\n");
+    EXPECT_TRUE(shader.run(createWarpLoweringPass(shader.builder.get(), true)));
+    EXPECT_FALSE(shader.run(createWarpLoweringPass(shader.builder.get(), true)));
+
+    llvm::AnalysisUsage usage;
+    std::unique_ptr<llvm::Pass>(createBarriersPass(shader.builder.get(), shader.main))
+        ->getAnalysisUsage(usage);
+    EXPECT_TRUE(usage.getPreservedSet().empty() && !usage.getPreservesAll());
+}
+
+// A value made in 100,000 steps, each in a block of its own, and made again behind a barrier.
+TEST(ShapingPasses, TakeLargeShaders) {
+    constexpr int steps = 100'000;
+    Shader shader("declare void @meta.dx.op.barrier(i32, i8*)\n"
+                  "define void @main(i32 %a, i32* %out) {\n  unreachable\n}\n");
+    llvm::IRBuilder<> &ir = shader.context->irBuilder;
+    shader.main->getEntryBlock().getTerminator()->eraseFromParent();
+    ir.SetInsertPoint(&shader.main->getEntryBlock());
+    llvm::Value *value = shader.main->getArg(0);
+    for (int step = 0; step < steps; ++step) {
+        value = ir.CreateAdd(value, shader.main->getArg(0));
+        auto *next = llvm::BasicBlock::Create(shader.llvmContext, "", shader.main);
+        ir.CreateBr(next);
+        ir.SetInsertPoint(next);
+    }
+    ir.CreateCall(shader.module->getFunction("meta.dx.op.barrier"),
+                  {ir.getInt32(-1), llvm::ConstantPointerNull::get(ir.getInt8PtrTy())});
+    ir.CreateStore(value, shader.main->getArg(1));
+    ir.CreateRetVoid();
+
+    GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = ~0u;
+    shader.run(createBarriersPass(shader.builder.get(), shader.main));
+    GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = 10;
+    EXPECT_FALSE(llvm::verifyModule(*shader.module));
+    EXPECT_EQ(shader.module->getFunction("main_CF1")->getEntryBlock().size(), steps + 2u);
+}
+
+} // namespace
