@@ -25,7 +25,6 @@
 using recorder::Answer;
 using recorder::Call;
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
@@ -271,7 +270,7 @@ const std::string fatalBitcode = writeOldBitcode("e-p:7");
 
 TEST_F(ToolPipeline, RefusesWhatLlvmGivesUpOn) {
     EXPECT_FALSE(compile(dxil::makeProgramPart(fatalBitcode)));
-    EXPECT_THAT(messages, HasSubstr("alignment specification"));
+    EXPECT_EQ(messages, "Missing alignment specification for pointer in datalayout string\n");
     EXPECT_TRUE(isResultUntouched());
     EXPECT_TRUE(compile(program)) << messages;
 }
