@@ -18,6 +18,7 @@
 #include <gmock/gmock.h>
 #include <map>
 #include <random>
+#include <set>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -265,16 +266,6 @@ TEST_F(ToolPipeline, RefusesABrokenModule) {
     EXPECT_EQ(messages, "Error verifying module\n");
 }
 
-// On a data layout that it doesn't understand LLVM gives up instead of reporting an error.
-const std::string fatalBitcode = writeOldBitcode("e-p:7");
-
-TEST_F(ToolPipeline, RefusesWhatLlvmGivesUpOn) {
-    EXPECT_FALSE(compile(dxil::makeProgramPart(fatalBitcode)));
-    EXPECT_EQ(messages, "Missing alignment specification for pointer in datalayout string\n");
-    EXPECT_TRUE(isResultUntouched());
-    EXPECT_TRUE(compile(program)) << messages;
-}
-
 TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
     const auto inputOfCompiler = [&] {
         EXPECT_TRUE(compile(program));
@@ -289,12 +280,27 @@ TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
         Answer answer;
     } const cases[] = {{"rubbish", {true, "rubbish"}},
                        {"nothing", {true, ""}},
-                       {"what LLVM gives up on", {true, fatalBitcode}},
                        {"half a module", {true, bitcode.substr(0, bitcode.size() / 8 * 4)}}};
     for (const auto &c : cases) {
         vectoriser = [&](const Call &) { return c.answer; };
         EXPECT_TRUE(inputOfCompiler() == unvectorised) << c.what;
     }
+}
+
+// On a data layout that it doesn't understand LLVM gives up instead of reporting an error. What it worked on
+// can't be released then, so this happens in a process of its own.
+TEST_F(ToolPipeline, OutlivesWhatLlvmGivesUpOn) {
+    const std::string bitcode = writeOldBitcode("e-p:7");
+    const auto compiles = [&](const std::string &part) {
+        return compiler.CompileShader(&handle, part.data(), 0, &result, nullptr);
+    };
+    const auto isOutlived = [&] {
+        const bool isRefused = !compiles(dxil::makeProgramPart(bitcode)) && isResultUntouched();
+        vectoriser = [&](const Call &) { return Answer{true, bitcode}; };
+        return isRefused && compiles(program);
+    };
+    EXPECT_EXIT(_exit(isOutlived() ? 0 : 1), testing::ExitedWithCode(0),
+                "^Missing alignment specification for pointer in datalayout string\n$");
 }
 
 TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
@@ -423,6 +429,11 @@ TEST_F(ToolPipeline, SurvivesSpoiltPrograms) {
     const std::string busy = dxil::assembleProgram(text);
     ASSERT_TRUE(compile(busy)) << messages;
 
+    std::set<int> crashSignals = {SIGSEGV, SIGBUS};
+#ifndef NDEBUG
+    // Assertions in LLVM's headers notice some of the crashes before they happen.
+    crashSignals.insert(SIGABRT);
+#endif
     std::minstd_rand random(1);
     int crashes = 0;
     constexpr int programs = 200;
@@ -436,7 +447,7 @@ TEST_F(ToolPipeline, SurvivesSpoiltPrograms) {
             // When the vectoriser is asked, the module has been read and found sound: from here on a crash is
             // our own.
             vectoriser = [](const Call &) {
-                for (const int fault : {SIGSEGV, SIGBUS})
+                for (const int fault : {SIGSEGV, SIGBUS, SIGABRT})
                     std::signal(fault, [](int) { _exit(1); });
                 return Answer{false, ""};
             };
@@ -445,7 +456,7 @@ TEST_F(ToolPipeline, SurvivesSpoiltPrograms) {
         }
         int status = 0;
         ASSERT_EQ(waitpid(child, &status, 0), child);
-        if (WIFSIGNALED(status) && (WTERMSIG(status) == SIGSEGV || WTERMSIG(status) == SIGBUS))
+        if (WIFSIGNALED(status) && crashSignals.contains(WTERMSIG(status)))
             ++crashes;
         else
             EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 42)
