@@ -1,8 +1,10 @@
+#include "platform/error_stream.h"
 #include "platform/library.h"
 #include "platform/process.h"
 
 #include <csignal>
 #include <gtest/gtest.h>
+#include <iostream>
 #include <sys/ptrace.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -33,6 +35,19 @@ TEST(Process, TellsAboutItself) {
     std::FILE* file = std::tmpfile();
     EXPECT_FALSE(platform::hasColours(file));
     std::fclose(file);
+}
+
+TEST(ErrorStream, IsCapturedForAWhile) {
+    testing::internal::CaptureStderr();
+    {
+        const platform::ErrorStreamCapture capture;
+        std::fputs("one ", stderr);
+        EXPECT_EQ(capture.text(), "one ");
+        std::cerr << "two";
+        EXPECT_EQ(capture.text(), "one two");
+    }
+    std::fputs("three", stderr);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "three");
 }
 
 TEST(Process, DebuggerTextReachesTheSink) {
