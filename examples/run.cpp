@@ -5,6 +5,7 @@
 #include "platform/process.h"
 #include "standins/driver/loaded_kernel.h"
 
+#include <algorithm>
 #include <bit>
 #include <chrono>
 #include <cstdio>
@@ -91,8 +92,13 @@ void runFile(const std::string &path) {
     driver::LoadedKernel loaded(kernel, buffers);
     platform::setCrashText("The shader crashed: it reached far outside a buffer, or divided by zero.\n");
     loaded.run({1, 1, 1}, 1);
+    const auto isWritten = [](const driver::Resource &resource) {
+        return resource.kind == driver::Resource::Kind::write;
+    };
+    if (std::ranges::none_of(shader.resources, isWritten))
+        std::puts("The shader ran, but it has no buffer to write to.");
     for (size_t i = 0; i < buffers.size(); ++i)
-        if (shader.resources[i].kind == driver::Resource::Kind::write)
+        if (isWritten(shader.resources[i]))
             printStart(shader.resources[i], loaded.buffer(i));
 }
 

@@ -15,7 +15,8 @@ def make_work_folder():
     (work / "build").mkdir(parents=True)
     (work / "build" / "release").symlink_to(built)
     for entry in top.iterdir():
-        if entry.name not in ("build", "run"):
+        # Not the files: some may be a reader's own example.cpp, which would be written to.
+        if entry.is_dir() and entry.name != "build":
             (work / entry.name).symlink_to(entry)
     (work / "run").symlink_to(built / "bin" / "run_shaders")  # the script would build first
 

@@ -170,7 +170,7 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, uint32_t opcode) {
 void DXILLoweringPass::RejectOperation(const llvm::CallInst *call, const char *function, const char *note) {
     ReportLowering(function, "", note);
     if (!call->use_empty() || call->mayWriteToMemory())
-        throw LoweringError("the operation isn't supported");
+        throw LoweringError("operation " + std::to_string(opcodeOf(call)) + " isn't supported");
 }
 
 llvm::AllocaInst *DXILLoweringPass::GetTempRegSlot(uint32_t number, llvm::Function &function) {
