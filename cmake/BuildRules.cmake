@@ -64,7 +64,7 @@ function(add_loadable name)
   target_compile_options(${name} PRIVATE ${OWN_WARNINGS})
   target_link_libraries(${name} PRIVATE ${ARG_LIBS})
   target_link_options(${name} PRIVATE
-    -Wl,--version-script=${CMAKE_CURRENT_SOURCE_DIR}/${ARG_EXPORTS} -Wl,--exclude-libs,ALL)
+    -Wl,--version-script=${CMAKE_CURRENT_SOURCE_DIR}/${ARG_EXPORTS} -Wl,--exclude-libs,ALL -Wl,-z,defs)
 endfunction()
 
 function(add_unit_tests name)

@@ -2,6 +2,13 @@
 
 say() { printf '== %s\n' "$*"; }
 
+# Ends the command. A full disk may have kept the reason from its log.
+fail() {
+    [ "$(df --output=avail build | tail -n 1)" -gt 1024 ] || say "The disk is full"
+    say "$*"
+    exit 1
+}
+
 # Installs what cmake/packages.txt names, if any of it is missing.
 install_packages() {
     local missing=() package as_root=() packages known
@@ -38,7 +45,7 @@ build() {
         cmake --build --preset "$preset" ${1:+--target "$@"} >>"$log" 2>&1; then
         return
     fi
-    grep -E -A12 'error|Error|FAILED|warning:' "$log" | head -n 60
-    say "Building ($preset) failed; all of its output is in $log"
-    exit 1
+    # Without progress, and without the command line that follows the name of what failed.
+    sed -E '/^(\[[0-9]+\/[0-9]+\]|--) /d; /^FAILED: /{n;d}' "$log" | head -n 60
+    fail "Building ($preset) failed; all of its output is in $log"
 }
