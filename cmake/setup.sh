@@ -35,14 +35,24 @@ install_packages() {
     rm -f "$log"
 }
 
-# build PRESET [TARGET...]: configures when that was never done, then builds what has changed.
+# Whether the preset is configured, and for this folder: a tree that was moved or copied would build the old one.
+is_configured() {
+    [ -f "build/$1/build.ninja" ] &&
+        [ "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "build/$1/CMakeCache.txt")" -ef . ]
+}
+
+# build PRESET [TARGET...]: configures what isn't, then builds what has changed.
 build() {
-    local preset=$1 log=build/$1.log
+    local preset=$1 log=build/$1.log configure=:
     shift
     mkdir -p build
-    if [ -f "build/$preset/build.ninja" ]; then say "Building ($preset)"; else say "Building ($preset): the first time takes some minutes"; fi
-    if { [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset"; } >"$log" 2>&1 &&
-        cmake --build --preset "$preset" ${1:+--target "$@"} >>"$log" 2>&1; then
+    if is_configured "$preset"; then
+        say "Building ($preset)"
+    else
+        say "Building ($preset): the first time takes some minutes"
+        configure="cmake --fresh --preset $preset"
+    fi
+    if $configure >"$log" 2>&1 && cmake --build --preset "$preset" ${1:+--target "$@"} >>"$log" 2>&1; then
         return
     fi
     # Without progress, and without the command line that follows the name of what failed.
