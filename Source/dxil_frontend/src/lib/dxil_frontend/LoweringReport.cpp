@@ -5,24 +5,24 @@
 
 #include <llvm/Support/PrettyStackTrace.h>
 
-void ReportLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
+void ReportLowering(const char *function, llvm::StringRef condition, llvm::StringRef note, const char *source,
                     std::source_location place) {
     static bool enabled = true;
-    constexpr char file[] = "Source/dxil_frontend/src/lib/dxil_frontend/DXILLowering";
+    const std::string file = std::string("Source/dxil_frontend/src/lib/dxil_frontend/") + source;
     std::string expression = condition.str();
     if (!condition.empty() && !note.empty())
         expression += " && \"" + note.str() + "\"";
     const bool stop =
         condition.empty()
-            ? ReportAssert(false, enabled, "", file, place.line(), function, "%s", note.str().c_str())
-            : ReportAssert(false, enabled, expression.c_str(), file, place.line(), function);
+            ? ReportAssert(false, enabled, "", file.c_str(), place.line(), function, "%s", note.str().c_str())
+            : ReportAssert(false, enabled, expression.c_str(), file.c_str(), place.line(), function);
     if (stop && platform::isDebuggerAttached())
         platform::breakIntoDebugger();
 }
 
-void FailLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
+void FailLowering(const char *function, llvm::StringRef condition, llvm::StringRef note, const char *source,
                   std::source_location place) {
-    ReportLowering(function, condition, note, place);
+    ReportLowering(function, condition, note, source, place);
     throw LoweringError((note.empty() ? condition : note).str());
 }
 

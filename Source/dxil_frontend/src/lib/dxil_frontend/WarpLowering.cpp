@@ -159,7 +159,8 @@ llvm::Value *WarpLowering::GetActiveMaskMarker(llvm::Instruction *instruction) {
     for (llvm::Instruction *before = instruction->getPrevNode(); before; before = before->getPrevNode())
         if (IsCallOf(before, marker::entryMask))
             return llvm::cast<llvm::CallInst>(before)->getArgOperand(0);
-    FailLowering("PlexJit::WarpLowering::GetActiveMaskMarker", "", "Could not find active mask");
+    FailLowering("PlexJit::WarpLowering::GetActiveMaskMarker", "", "Could not find active mask",
+                 "warp_lowering");
 }
 
 } // namespace
