@@ -63,11 +63,14 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
     if (entry->isDiscardableIfUnused())
         FailLowering(name, "", "the entry point isn't visible outside its module");
 
+    if (!entry->getReturnType()->isVoidTy())
+        FailLowering(name, "", "the entry point has a result");
+
     if (entry->getName() == "main") {
         if (!entry->use_empty())
             FailLowering(name, "entry->use_empty()", "Unexpected use of entrypoint function");
-        if (!entry->getReturnType()->isVoidTy() || !entry->arg_empty())
-            FailLowering(name, "", "the entry point has parameters or a result");
+        if (!entry->arg_empty())
+            FailLowering(name, "", "the entry point has parameters");
         auto *type = llvm::FunctionType::get(builder->getVoidTy(), {builder->getInt8PtrTy()}, false);
         llvm::Function *kernel = llvm::Function::Create(type, entry->getLinkage(), "", program);
         kernel->getArg(0)->setName("pArg");
@@ -81,10 +84,13 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
         entry = kernel;
     }
     entry->setSection(entrySection);
-    // The passes know a kernel's pieces by their names.
-    for (llvm::Function &function : program)
+    // The passes know a kernel's pieces and their own markers by their names.
+    for (llvm::Function &function : program) {
         if (PlexJit::IsContinuation(function, *entry))
             function.setName("helper");
+        if (PlexJit::IsPassMarker(function.getName()))
+            throw LoweringError("\"" + function.getName().str() + "\" isn't for shaders");
+    }
 }
 
 void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {

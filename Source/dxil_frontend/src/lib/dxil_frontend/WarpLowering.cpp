@@ -16,6 +16,8 @@
 #include "dxil_frontend/PassRegistration.h"
 #include "dxil_frontend/SpillArea.h"
 
+#include <stdexcept>
+
 #include <llvm/IR/InstIterator.h>
 
 namespace PlexJit {
@@ -45,9 +47,13 @@ struct WarpLowering : llvm::FunctionPass {
 
 char WarpLowering::ID = 0;
 
+// Without a value for an instruction that has none, or that nothing uses.
 void replace(llvm::Instruction *instruction, llvm::Value *value) {
-    if (value && !instruction->getType()->isVoidTy())
+    if (!instruction->use_empty()) {
+        if (!value || value->getType() != instruction->getType())
+            throw std::runtime_error("a marker has a result of a wrong type");
         instruction->replaceAllUsesWith(value);
+    }
     instruction->eraseFromParent();
 }
 
@@ -68,7 +74,7 @@ bool WarpLowering::runOnFunction(llvm::Function &function) {
     // Only now has every load and store found its mask.
     for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function)))
         if (IsCallOf(&instruction, marker::entryMask)) {
-            instruction.eraseFromParent();
+            replace(&instruction, nullptr);
             changed = true;
         }
     return changed;
