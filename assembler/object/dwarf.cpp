@@ -82,10 +82,11 @@ void appendLineHeader(Bytes &data, const DebugFileTable &files) {
     append8(data, 0);
 }
 
-void appendLineUnit(ObjectFile &object, uint32_t section, const DebugFileTable &files,
-                    const std::vector<LineRow> &rows) {
+// Returns where the unit begins: behind what the source has put into the section itself.
+uint32_t appendLineUnit(ObjectFile &object, uint32_t section, const DebugFileTable &files,
+                        const std::vector<LineRow> &rows) {
     Bytes &data = object.sections[section].data;
-    const size_t begin = data.size();
+    const uint32_t begin = static_cast<uint32_t>(data.size());
     append32(data, 0);
     append16(data, 2); // DWARF version
     append32(data, 0);
@@ -93,6 +94,7 @@ void appendLineUnit(ObjectFile &object, uint32_t section, const DebugFileTable &
     patch32(data, begin + 6, static_cast<uint32_t>(data.size() - begin - 10));
     appendLineProgram(object, section, rows);
     closeUnit(data, begin);
+    return begin;
 }
 
 uint32_t addDebugAbbreviations(ObjectFile &object) {
@@ -108,7 +110,7 @@ uint32_t addDebugAbbreviations(ObjectFile &object) {
     return section;
 }
 
-uint32_t addDebugInformation(ObjectFile &object, uint32_t abbreviations, uint32_t lines,
+uint32_t addDebugInformation(ObjectFile &object, uint32_t abbreviations, uint32_t lines, uint32_t lineUnit,
                              std::string_view sourceName) {
     constexpr uint16_t languageC99 = 12;
     const uint32_t section = addDebugSection(object, ".debug_info");
@@ -122,7 +124,7 @@ uint32_t addDebugInformation(ObjectFile &object, uint32_t abbreviations, uint32_
     append16(data, languageC99);
     appendText(data, sourceName);
     append32(data, 0);
-    appendReference(object, section, lines);
+    appendReference(object, section, lines, lineUnit);
     appendText(data, getCurrentDirectory());
     closeUnit(data, 0);
     return section;
@@ -182,7 +184,7 @@ void addDebugLines(ObjectFile &object, std::string_view sourceName, bool ofAssem
         appendLineUnit(object, lines, object.files, object.lineRows);
         return;
     }
-    appendLineUnit(object, lines, object.asmFiles, object.asmLineRows);
+    const uint32_t lineUnit = appendLineUnit(object, lines, object.asmFiles, object.asmLineRows);
     const uint32_t abbreviations = addDebugAbbreviations(object);
-    addAddressRanges(object, addDebugInformation(object, abbreviations, lines, sourceName));
+    addAddressRanges(object, addDebugInformation(object, abbreviations, lines, lineUnit, sourceName));
 }

@@ -13,21 +13,26 @@ struct LabelSum {
     struct Label {
         uint32_t index = 0; // in localSymbols or elfSymbols
         bool isLocal = false;
+        uint32_t section = 0;
         uint32_t offset = 0;
     };
     std::optional<Label> plus;
     std::optional<Label> minus;
-    int32_t number = 0;
+    int64_t number = 0;
     bool isValid = true;
 };
 
 std::optional<LabelSum::Label> findLabel(const ObjectFile &object, std::string_view name) {
-    const int32_t local = object.findLocalSymbol(name);
-    if (local >= 0 && object.localSymbols[local].offset != Symbol::Undefined)
-        return LabelSum::Label{static_cast<uint32_t>(local), true, object.localSymbols[local].offset};
-    const int32_t symbol = object.findSymbol(name);
-    if (symbol >= 0 && object.elfSymbols[symbol].value != ElfSymbol::Undefined)
-        return LabelSum::Label{static_cast<uint32_t>(symbol), false, object.elfSymbols[symbol].value};
+    int32_t index = object.findLocalSymbol(name);
+    if (index >= 0 && object.localSymbols[index].offset != Symbol::Undefined) {
+        const Symbol &symbol = object.localSymbols[index];
+        return LabelSum::Label{static_cast<uint32_t>(index), true, symbol.sectionIndex, symbol.offset};
+    }
+    index = object.findSymbol(name);
+    if (index >= 0 && object.elfSymbols[index].value != ElfSymbol::Undefined) {
+        const ElfSymbol &symbol = object.elfSymbols[index];
+        return LabelSum::Label{static_cast<uint32_t>(index), false, symbol.sectionIndex, symbol.value};
+    }
     return std::nullopt;
 }
 
@@ -45,7 +50,7 @@ std::optional<LabelSum> evaluate(Log::LogContext &log, const ObjectFile &object,
         const std::string_view term = trim(token.token());
         int32_t number = 0;
         if (parseInt32(term, number)) {
-            sum.number += isNegative ? -number : number;
+            sum.number += isNegative ? -int64_t(number) : number;
         } else if (term.empty()) {
             sum.isValid = false;
         } else {
@@ -64,10 +69,15 @@ std::optional<LabelSum> evaluate(Log::LogContext &log, const ObjectFile &object,
     return sum;
 }
 
-void storeNumber(ObjectFile &object, const Relocation &reference, int64_t number) {
+void storeNumber(Log::LogContext &log, ObjectFile &object, const Relocation &reference, int64_t number,
+                 SourceLocation place) {
+    const uint32_t width = reference.width / 8;
     uint8_t *bytes = object.sections[reference.sectionIndex].data.data() + reference.offset;
-    for (int bit = 0; bit < reference.width; bit += 8)
-        *bytes++ = static_cast<uint8_t>(number >> bit);
+    for (uint32_t byte = 0; byte != width; ++byte)
+        bytes[byte] = static_cast<uint8_t>(number >> 8 * byte);
+    // Signed or not, what is left has to be the number.
+    if (width < 4 && (number >= int64_t(1) << 8 * width || number < -(int64_t(1) << (8 * width - 1))))
+        log.report(Log::WARN_CONVERSION_WITH_POSSIBLE_LOSS_OF_DATA(place, "int", dataWidthName(width)));
 }
 
 // True if the reference is settled and needs no relocation any more.
@@ -77,15 +87,20 @@ bool settle(Log::LogContext &log, ObjectFile &object, Relocation &reference, con
         log.report(Log::ERR_INVALID_EXPRESSION(place));
         return true;
     }
-    const int32_t number = sum.number + reference.addend;
-    if (sum.minus) {
-        storeNumber(object, reference, int64_t(sum.plus->offset) - sum.minus->offset + number);
-        return true;
+    const int64_t number = sum.number + reference.addend;
+    if (!sum.minus) {
+        reference.kind = sum.plus->isLocal ? RelocationKind::LocalData : RelocationKind::Data;
+        reference.symbolIndex = sum.plus->index;
+        reference.addend = static_cast<int32_t>(number);
+        return false;
     }
-    reference.kind = sum.plus->isLocal ? RelocationKind::LocalData : RelocationKind::Data;
-    reference.symbolIndex = sum.plus->index;
-    reference.addend = number;
-    return false;
+    if (sum.plus->section != sum.minus->section) {
+        const std::string &expression = object.localSymbols[reference.symbolIndex].name;
+        log.report(Log::ERR_SYMBOLS_FROM_DIFFERENT_SECTIONS(place, expression));
+    } else {
+        storeNumber(log, object, reference, int64_t(sum.plus->offset) - sum.minus->offset + number, place);
+    }
+    return true;
 }
 
 bool isLocal(RelocationKind kind) {

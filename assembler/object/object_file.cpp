@@ -8,9 +8,15 @@ namespace {
 
 constexpr uint64_t sizeLimit = uint64_t(1) << 31;
 
-// A symbol marked hidden by ".I" is known by the rest of its name.
-std::string_view withoutHiddenMark(std::string_view name) {
-    return name.starts_with(".I") ? name.substr(2) : name;
+bool isHidden(std::string_view name) {
+    return name.size() > 2 && name.starts_with(".I");
+}
+
+// What the symbol table has of a name: a leading ".I" only marks it as hidden, and a zero byte ends it.
+std::string_view tableName(std::string_view name) {
+    if (isHidden(name))
+        name.remove_prefix(2);
+    return name.substr(0, name.find('\0'));
 }
 
 std::string sectionKey(std::string_view name, uint32_t type) {
@@ -75,7 +81,7 @@ void ObjectFile::makeNoBits() {
 }
 
 int32_t ObjectFile::findSymbol(std::string_view name) const {
-    name = withoutHiddenMark(name);
+    name = tableName(name);
     return static_cast<int32_t>(symbolIndex_.find(
         StringHash()(name), [&](uint32_t index) { return nameOf(elfSymbols[index]) == name; }));
 }
@@ -98,7 +104,7 @@ bool ObjectFile::isAtFunctionBegin(uint32_t offset) const {
 bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
     const int32_t known = findSymbol(definition.name);
     if (known < 0) {
-        if (isLocalLabelName(definition.name) || findLocalSymbol(withoutHiddenMark(definition.name)) >= 0)
+        if (isLocalLabelName(definition.name) || findLocalSymbol(tableName(definition.name)) >= 0)
             return defineLocalSymbol(log, definition);
         addElfSymbol(definition);
         return true;
@@ -112,8 +118,7 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
         return true;
     }
     if (symbol.value != ElfSymbol::Undefined) {
-        if (symbol.type() != FileType)
-            log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
+        log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
         return false;
     }
     uint8_t type = definition.type != 0 ? definition.type : symbol.type();
@@ -153,18 +158,33 @@ bool ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefin
 }
 
 void ObjectFile::addElfSymbol(const ObjectSymbolDefinition &definition) {
-    const bool isHidden = definition.name.starts_with(".I");
-    const std::string_view name = withoutHiddenMark(definition.name);
-    const uint8_t binding =
-        isHidden ? static_cast<uint8_t>(LocalBinding) : definition.binding.value_or(GlobalBinding);
+    const std::string_view name = tableName(definition.name);
+    const uint8_t binding = isHidden(definition.name) ? static_cast<uint8_t>(LocalBinding)
+                                                      : definition.binding.value_or(GlobalBinding);
+    symbolIndex_.add(StringHash()(name), static_cast<uint32_t>(elfSymbols.size()));
+    elfSymbols.push_back({.nameOffset = addName(name),
+                          .value = definition.value,
+                          .size = definition.size,
+                          .info = static_cast<uint8_t>((definition.type & 0xF) | binding << 4),
+                          .sectionIndex = static_cast<uint16_t>(definition.sectionIndex)});
+}
 
-    ElfSymbol symbol{.value = definition.value, .size = definition.size};
-    symbol.info = static_cast<uint8_t>((definition.type & 0xF) | binding << 4);
-    symbol.sectionIndex = static_cast<uint16_t>(definition.sectionIndex);
-    if (!name.empty()) {
-        symbol.nameOffset = static_cast<uint32_t>(symbolNames.size());
-        symbolNames.append(name).push_back('\0');
-        symbolIndex_.add(StringHash()(name), static_cast<uint32_t>(elfSymbols.size()));
-    }
-    elfSymbols.push_back(symbol);
+void ObjectFile::addFileSymbol(std::string_view path) {
+    constexpr uint16_t absoluteSection = 0xFFF1;
+    const size_t hash = StringHash()(path);
+    const auto isPath = [&](uint32_t index) { return nameOf(elfSymbols[index]) == path; };
+    if (fileIndex_.find(hash, isPath) != HashIndex::None)
+        return;
+    fileIndex_.add(hash, static_cast<uint32_t>(elfSymbols.size()));
+    elfSymbols.push_back(
+        {.nameOffset = addName(path), .value = 0, .info = FileType, .sectionIndex = absoluteSection});
+}
+
+// Where the name stands in symbolNames, which begin with an empty one.
+uint32_t ObjectFile::addName(std::string_view name) {
+    if (name.empty())
+        return 0;
+    const size_t offset = symbolNames.size();
+    symbolNames.append(name).push_back('\0');
+    return static_cast<uint32_t>(offset);
 }

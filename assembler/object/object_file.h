@@ -165,6 +165,8 @@ public:
 
     // Defines or declares a symbol; true if it stands in elfSymbols. A second definition is reported.
     bool defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
+    // The symbol of a file that the source names; one for each path, apart from all others.
+    void addFileSymbol(std::string_view path);
     // The last symbol of the section whose name contains ".Lfunc_begin"; null if there is none.
     const Symbol *functionBegin(uint32_t sectionIndex) const;
     // Whether the offset is that of the current section's last function begin, with no bundle written since.
@@ -188,9 +190,11 @@ public:
 private:
     bool defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
     void addElfSymbol(const ObjectSymbolDefinition &definition);
+    uint32_t addName(std::string_view name);
 
     HashIndex symbolIndex_; // the first of elfSymbols with a name
     HashIndex localSymbolIndex_;
+    HashIndex fileIndex_;                                   // the symbols of files, in elfSymbols
     StringMap<uint32_t> sectionIndex_;                      // by type and name
     std::unordered_map<uint32_t, uint32_t> functionBegins_; // by section, in localSymbols
     uint64_t bytesElsewhere_ = 0;                           // written by all sections but the current one

@@ -5,15 +5,6 @@ namespace {
 
 constexpr TokenDelimiters operandDelimiters{" ,;"};
 
-// The type that a number of so many bytes has in messages.
-std::string_view dataWidthName(uint32_t bytes) {
-    if (bytes <= 1)
-        return "byte";
-    if (bytes == 2)
-        return "short";
-    return bytes <= 4 ? "int" : "longlong";
-}
-
 uint32_t significantBytes(uint64_t value) {
     uint32_t bytes = 0;
     for (; value != 0; value >>= 8)

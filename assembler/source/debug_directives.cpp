@@ -93,14 +93,7 @@ void Parser::directiveFile(std::string_view operands, const SourceLine &line) {
     if (number < next)
         return log_.report(Log::ERR_DUPLICTED_FILE_INDEX(location, number));
     object_.files.add(directoryOf(path), fileNameOf(path));
-
-    constexpr uint32_t AbsoluteSection = 0xFFF1;
-    object_.defineSymbol(log_, {.name = path,
-                                .location = location,
-                                .value = 0,
-                                .type = FileType,
-                                .binding = LocalBinding,
-                                .sectionIndex = AbsoluteSection});
+    object_.addFileSymbol(path);
 }
 
 void Parser::directiveLoc(std::string_view operands, const SourceLine &line) {

@@ -166,7 +166,7 @@ void Parser::carryOut(Directive directive, std::string_view operands, const Sour
     case Directive::Float32:
         return directiveFloat32(operands, line);
     case Directive::Global:
-        return declareSymbol(operands, NoType, GlobalBinding, line);
+        return declareBinding(operands, GlobalBinding, line);
     case Directive::Incbin:
         return directiveIncbin(operands, line);
     case Directive::Label:
@@ -181,7 +181,7 @@ void Parser::carryOut(Directive directive, std::string_view operands, const Sour
     case Directive::Loc:
         return directiveLoc(operands, line);
     case Directive::Local:
-        return declareSymbol(operands, NoType, LocalBinding, line);
+        return declareBinding(operands, LocalBinding, line);
     case Directive::LongLong:
         return directiveIntegers(operands, 8, line);
     case Directive::NoBits:

@@ -121,6 +121,7 @@ private:
     };
     void declareSymbol(std::string_view name, SymbolType type, std::optional<uint8_t> binding,
                        const SourceLine &line);
+    void declareBinding(std::string_view name, SymbolBinding binding, const SourceLine &line);
     void directiveWeak(std::string_view operands, const SourceLine &line);
     void directiveType(std::string_view operands, const SourceLine &line);
     void directiveSize(std::string_view operands, const SourceLine &line);

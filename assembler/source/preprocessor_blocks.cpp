@@ -50,11 +50,11 @@ void Preprocessor::include(const SourceLine &line) {
 std::optional<LineList> Preprocessor::takeBlock() {
     LineList body(nesting_);
     while (hasLines()) {
-        TextPiece *piece = source().frontRun().piece;
         SourceLine line = source().takeFront();
         std::string_view text = line.text();
         if (!text.starts_with('.')) {
-            body.append(line, piece);
+            // A copy: pieces of the source are at hand for one passage only.
+            body.append(line, texts().addLine(text));
         } else if (preprocessorDirectiveIndex(directiveWord(text)) == PreprocessorDirective::EndRepeat) {
             return body;
         } else {
@@ -112,17 +112,24 @@ void Preprocessor::repeatIrpBody(const LineList &body, std::string_view paramete
     pattern += parameter;
     Tokenizer tokens(values, {" ,"});
     LineList expanded(nesting_);
+    std::vector<std::string_view> parts; // of the line, between the uses of the parameter
     for (const SourceLine &line : body) {
+        parts.clear();
+        size_t position = 0;
+        for (size_t found; (found = line.text().find(pattern, position)) != std::string_view::npos;
+             position = found + pattern.size())
+            parts.push_back(line.text().substr(position, found - position));
+        const std::string_view last = line.text().substr(position);
+        const size_t sizeOfParts = line.text().size() - parts.size() * pattern.size();
         for (TokenIterator value = tokens.begin(); value != tokens.end(); value.next()) {
-            std::string text;
-            size_t position = 0;
-            for (size_t found; (found = line.text().find(pattern, position)) != std::string_view::npos;
-                 position = found + pattern.size())
-                text.append(line.text(), position, found - position).append(value.token());
-            text.append(line.text(), position);
-            if (!limits_.allowBytes(text.size() + ExpansionLimits::LineOverhead, location))
+            const size_t size = sizeOfParts + parts.size() * value.token().size();
+            if (!limits_.allowBytes(size + ExpansionLimits::LineOverhead, location))
                 return;
-            expanded.append(line, texts().addLine(text));
+            std::string text;
+            text.reserve(size);
+            for (std::string_view part : parts)
+                text.append(part).append(value.token());
+            expanded.append(line, texts().addLine(text.append(last)));
         }
     }
     source().prepend(expanded);

@@ -27,6 +27,7 @@ void SymbolDefinitions::add(std::string_view name, std::string_view value) {
     definitions_.push_back({name, value, first->second});
     first->second = static_cast<Index>(definitions_.size() - 1);
     lengths_[firstByte(token)] |= lengthBit(token);
+    holdsDelimiters_ |= token.size() != name.size();
 }
 
 bool SymbolDefinitions::remove(std::string_view name) {
@@ -58,9 +59,12 @@ std::optional<std::string_view> SymbolDefinitions::find(std::string_view name) c
 
 std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view text, std::string &buffer,
                                                               size_t maxSize) const {
-    if (byFirstToken_.empty())
-        return text;
-    for (Index index = findFirstUsed(text, 0); index != None; index = findFirstUsed(text, index + 1)) {
+    Index index = byFirstToken_.empty() ? None : findFirstUsed(text, 0);
+    if (index != None && !holdsDelimiters_) {
+        buffer.clear();
+        return replaceTokens(text, buffer, maxSize) ? std::optional<std::string_view>(buffer) : std::nullopt;
+    }
+    for (; index != None; index = findFirstUsed(text, index + 1)) {
         std::string result;
         if (!replace(definitions_[index], text, result, maxSize))
             return std::nullopt;
@@ -74,7 +78,7 @@ std::string_view SymbolDefinitions::firstTokenOf(std::string_view name) {
     return name.substr(0, tokenEnd(name, 0));
 }
 
-SymbolDefinitions::Index SymbolDefinitions::findIndex(std::string_view name) const {
+SymbolDefinitions::Index SymbolDefinitions::findIndex(std::string_view name, Index from) const {
     std::string_view token = firstTokenOf(name);
     if (!mayHold(token))
         return None;
@@ -82,7 +86,7 @@ SymbolDefinitions::Index SymbolDefinitions::findIndex(std::string_view name) con
     Index oldest = None;
     for (Index index = first == byFirstToken_.end() ? None : first->second; index != None;
          index = definitions_[index].next)
-        if (definitions_[index].name == name)
+        if (index >= from && definitions_[index].name == name)
             oldest = std::min(oldest, index);
     return oldest;
 }
@@ -105,6 +109,30 @@ SymbolDefinitions::Index SymbolDefinitions::findFirstUsed(std::string_view text,
                 found = index;
     }
     return found;
+}
+
+bool SymbolDefinitions::replaceTokens(std::string_view text, std::string &result, size_t maxSize) const {
+    struct Rest {
+        std::string_view text;
+        Index from; // older definitions have been applied to it
+    };
+    std::vector<Rest> rests = {{text, 0}};
+    while (!rests.empty()) {
+        Rest &rest = rests.back();
+        const size_t end = tokenEnd(rest.text, 0);
+        const Index index = findIndex(rest.text.substr(0, end), rest.from);
+        const size_t done = index == None ? std::min(end + 1, rest.text.size()) : end;
+        if (index == None)
+            result += rest.text.substr(0, done);
+        if (result.size() > maxSize)
+            return false;
+        rest.text.remove_prefix(done);
+        if (rest.text.empty())
+            rests.pop_back();
+        if (index != None)
+            rests.push_back({definitions_[index].value, index + 1});
+    }
+    return true;
 }
 
 bool SymbolDefinitions::standsAt(std::string_view text, size_t position, std::string_view name) {

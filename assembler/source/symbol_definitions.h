@@ -24,7 +24,7 @@ public:
 
     // The text with each name that stands between delimiters replaced by its value. Definitions apply one
     // after the other, oldest first, so a value can hold names defined later. The result is the text itself
-    // or lies in the buffer. Nothing if it would be longer than allowed.
+    // or lies in the buffer, where the text must not. Nothing if it would be longer than allowed.
     std::optional<std::string_view> substitute(std::string_view text, std::string &buffer,
                                                size_t maxSize) const;
 
@@ -39,10 +39,13 @@ private:
     };
 
     static std::string_view firstTokenOf(std::string_view name);
-    Index findIndex(std::string_view name) const;
+    // The oldest definition of the name from the given one on.
+    Index findIndex(std::string_view name, Index from = 0) const;
     bool mayHold(std::string_view token) const;
     // The oldest definition from the given one on whose name stands in the text.
     Index findFirstUsed(std::string_view text, Index from) const;
+    // Replaces all names in one pass. That takes names without delimiters, which are tokens of the text.
+    bool replaceTokens(std::string_view text, std::string &result, size_t maxSize) const;
     static bool standsAt(std::string_view text, size_t position, std::string_view name);
     static bool replace(const Definition &definition, std::string_view text, std::string &result,
                         size_t maxSize);
@@ -54,4 +57,5 @@ private:
     // Lengths of the first tokens by their first character: most tokens of a source are seen here to be no
     // name.
     uint64_t lengths_[256] = {};
+    bool holdsDelimiters_ = false; // some name does
 };

@@ -13,9 +13,18 @@ void Parser::declareSymbol(std::string_view name, SymbolType type, std::optional
     object_.defineSymbol(log_, {.name = name, .location = line.location(), .type = type, .binding = binding});
 }
 
+// The preprocessor has put these declarations before all others. What they say holds even for a name that
+// ".I" marks as hidden.
+void Parser::declareBinding(std::string_view name, SymbolBinding binding, const SourceLine &line) {
+    declareSymbol(name, NoType, binding, line);
+    object_.elfSymbols[object_.findSymbol(name)].info = static_cast<uint8_t>(binding << 4);
+}
+
 void Parser::directiveWeak(std::string_view operands, const SourceLine &line) {
     Tokenizer names(operands, nameDelimiters);
     for (TokenIterator name = names.begin(); name != names.end(); name.next()) {
+        if (name.token().empty())
+            continue;
         if (isDotLabelName(name.token()))
             return log_.report(Log::ERR_INVALID_WEAK_SYMBOL(line.location(), name.token()));
         if (int32_t index = object_.findSymbol(name.token()); index >= 0)
@@ -46,6 +55,8 @@ void Parser::directiveSize(std::string_view operands, const SourceLine &line) {
     std::string_view name = firstToken(operands, operandDelimiters);
     std::string_view expression = afterFirstToken(operands, operandDelimiters);
     expression.remove_prefix(std::min(expression.find_first_not_of(" ,"), expression.size()));
+    if (name.empty())
+        return log_.report(Log::ERR_INVALID_SYNTAX(line.location()));
     if (object_.findSymbol(name) < 0)
         declareSymbol(name, NoType, std::nullopt, line);
     if (expression.empty())

@@ -32,8 +32,9 @@ KeptText TextStore::addLine(std::string_view text) {
 
 SourceLine LineRun::first() const {
     const char *text = piece->text() + begin;
-    const void *lineFeed = std::memchr(text, '\n', end - begin);
-    return {{text, static_cast<const char *>(lineFeed)}, line, file};
+    const void *lineFeed = std::memchr(text, '\n', end - begin - 1); // the last character is one
+    const size_t size = lineFeed ? static_cast<const char *>(lineFeed) - text : end - begin - 1;
+    return {{text, size}, line, file};
 }
 
 void LineRun::dropFirst(size_t length) {
@@ -89,6 +90,7 @@ void LineList::moveCodeTo(LineList &other) {
 
 void LineList::append(const SourceLine &line, TextPiece *piece) {
     std::string_view text = line.text();
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     if (text.empty())
         return;
     const uint32_t begin = static_cast<uint32_t>(text.data() - piece->text());

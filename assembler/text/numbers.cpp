@@ -119,6 +119,14 @@ std::string_view numberTypeName(NumberType type) {
     return "";
 }
 
+std::string_view dataWidthName(uint32_t bytes) {
+    if (bytes <= 1)
+        return "byte";
+    if (bytes == 2)
+        return "short";
+    return bytes <= 4 ? "int" : "longlong";
+}
+
 bool parseNumber(std::string_view text, uint64_t &value, NumberType &type) {
     if (parsePlainDecimal(text, value)) {
         type = NumberType::Decimal;

@@ -16,6 +16,8 @@ enum class NumberType : uint32_t {
 
 // "Binary", "Decimal", "Hexadecimal", "F16", "F32".
 std::string_view numberTypeName(NumberType type);
+// The type that a number of so many bytes has in messages: "byte", "short", "int" or "longlong".
+std::string_view dataWidthName(uint32_t bytes);
 
 bool parseNumber(std::string_view text, uint64_t &value, NumberType &type);
 bool parseUInt64(std::string_view text, uint64_t &value);

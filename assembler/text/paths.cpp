@@ -21,6 +21,11 @@ std::string_view withoutLongPathPrefix(std::string_view path) {
     return path.starts_with(longPathPrefix) ? path.substr(longPathPrefix.size()) : path;
 }
 
+bool isPipe(const std::filesystem::path &path) {
+    std::error_code error;
+    return std::filesystem::is_fifo(path, error);
+}
+
 } // namespace
 
 std::string_view directoryOf(std::string_view path) {
@@ -68,7 +73,9 @@ std::string normalizeSeparators(std::string_view path) {
 std::string resolvePath(std::string_view path) {
     std::string name(withoutLongPathPrefix(path));
     std::replace(name.begin(), name.end(), '\\', '/');
-    return std::filesystem::weakly_canonical(std::filesystem::absolute(name)).string();
+    const std::filesystem::path absolute = std::filesystem::absolute(name);
+    // The links of an open pipe, such as /dev/stdin, lead to no name.
+    return isPipe(absolute) ? absolute.string() : std::filesystem::weakly_canonical(absolute).string();
 }
 
 std::string getCurrentDirectory() {
@@ -79,7 +86,9 @@ std::string getCurrentDirectory() {
 bool canOpenFile(std::string_view path) {
     const std::string name = resolvePath(path);
     std::error_code error;
-    return !std::filesystem::is_directory(name, error) && std::ifstream(name, std::ios::binary).is_open();
+    // Opening a pipe and closing it again would end the program that writes to it.
+    return isPipe(name) ||
+           (!std::filesystem::is_directory(name, error) && std::ifstream(name, std::ios::binary).is_open());
 }
 
 std::optional<std::string> findIncludeFile(std::string_view name,
@@ -94,5 +103,7 @@ std::optional<std::string> findIncludeFile(std::string_view name,
         if (canOpenFile(candidate))
             return candidate;
     }
+    if (std::filesystem::path(name).is_absolute() && canOpenFile(name))
+        return normalizeSeparators(name);
     return std::nullopt;
 }

@@ -167,6 +167,9 @@ TEST(Parser, References) {
         {".word 1, a, b + 8, .L2-.L1\n.label a + 4", "4/32:a+0 8/32:b+8 12/32:.L2-.L1+0 16/32:a+4 ", 20},
         {".byte .L2-.L1, 5\n.longlong a", "0/8:.L2-.L1+0 2/64:a+0 ", 10},
         {".long sym - 4", "0/32:sym - 4+0 ", 4},
+        {".word .I, .Ia", "0/32:.I+0 4/32:a+0 ", 8},
+        // A zero byte ends a name.
+        {{".word \"a\0b\"", 11}, "0/32:\"a+0 ", 4},
     };
     for (const auto &test : cases) {
         Assembled result = assemble(std::string(".data\n").append(test.data));
@@ -246,6 +249,8 @@ TEST(Parser, Symbols) {
     EXPECT_EQ(describe("g"), (Expected{ElfSymbol::Undefined, 12, ObjectType, GlobalBinding}));
     EXPECT_EQ(describe("h"), (Expected{ElfSymbol::Undefined, 16, NoType, GlobalBinding}));
     EXPECT_EQ(describe("l")[3], LocalBinding);
+    EXPECT_EQ(assemble(".global .Ia\n.code\n.Ia:").symbol("a").binding(), GlobalBinding);
+    EXPECT_EQ(assemble(".weak a,,b,").object.elfSymbols.size(), 3u); // with the null symbol
 
     check({
         {".global u\n.data d\na:\n.data e\nb:\n.size a\n.size a, b - a\n.size a, q - a\n.size a, 4*4\n.size "
@@ -254,10 +259,10 @@ TEST(Parser, Symbols) {
          "Invalid syntax at line 6\nSymbols from expression b - a are defined in different sections at line "
          "7\n"
          "Symbol q not defined at line 8\nInvalid syntax at line 9\nSymbol u not defined at line 10\n"},
-        {".weak a, .Lx, b\n.type a\n.type a, function\n.alias a", "",
+        {".weak a, .Lx, b\n.type a\n.type a, function\n.alias a\n.size ,4", "",
          "Invalid weak symbol name.Lx at line 1\nInvalid syntax at line 2\nInvalid type attribute 'function' "
          "at line 3\n"
-         "Invalid .alias arguments at line 4\n"},
+         "Invalid .alias arguments at line 4\nInvalid syntax at line 5\n"},
     });
 }
 
@@ -367,7 +372,10 @@ TEST(Parser, LineRows) {
     EXPECT_EQ(describe(result.object.lineRows), "0+0=1:1 1+0=1:10n/4 1+" + std::to_string(nop) +
                                                     "=1:12n/2 1+" + std::to_string(2 * nop) + "=1:20/16 1+" +
                                                     std::to_string(3 * nop) + "=1:21 ");
-    EXPECT_EQ(result.symbol("src/a.c").info, FileType);
+    EXPECT_EQ(result.object.elfSymbols[2].info, FileType);
+    EXPECT_EQ(result.object.nameOf(result.object.elfSymbols[2]), "src/a.c");
+    // A label can have the name of a file.
+    EXPECT_EQ(assemble(".code\nNOP\n.file 1 \"f\"\nf:").symbol("f").value, nop);
     check({
         {".file\n.file \"a.c\"\n.file 1\n.file 2 \"a.c\"\n.file 1 a.c\n.file 1 b.c", "",
          "Invalid syntax for .file - missing name file at line 1\nInvalid syntax for .file - missing name "

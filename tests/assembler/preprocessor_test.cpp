@@ -114,8 +114,8 @@ TEST(Preprocessor, Symbols) {
         {"a\n.line 3\n.hidden x\n.SET x\n.end\nb", "1:a\n4:.SET x\n"},
     });
     AsmOptions options;
-    options.definitions = {{"", "x"}, {"A", "B\nB"}, {"B", "1"}};
-    EXPECT_EQ(preprocess("A", options).lines, "1:1 1\n");
+    options.definitions = {{"", "x"}, {"A", "B\nB"}, {"B", "1"}, {"NONE", ""}};
+    EXPECT_EQ(preprocess("A\nNONE .word 1\nNONE", options).lines, "1:1 1\n2:.word 1\n");
 }
 
 TEST(Preprocessor, Repeats) {
@@ -256,6 +256,11 @@ TEST(Preprocessor, RunawaySources) {
         EXPECT_EQ(result.lines, test.lines) << test.source;
         EXPECT_EQ(result.messages, test.messages) << test.source;
     }
+    std::string crossed = ".irp x, " + std::string(100'000, 'v') + "\n";
+    for (int use = 0; use < 50'000; ++use)
+        crossed += "\\x";
+    EXPECT_EQ(preprocess(crossed + "\n.endr").messages,
+              "Repeats, macros and symbols make more than 256 MiB of source at line 1\n");
     std::string doubling = ".set a0 " + std::string(1 << 20, 'x') + "\n";
     for (char step = '1'; step <= '9'; ++step)
         doubling.append(

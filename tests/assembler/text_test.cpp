@@ -193,6 +193,7 @@ TEST(Paths, FindsFilesButNotFolders) {
     EXPECT_EQ(resolvePath("/tmp\\x.s"), std::filesystem::weakly_canonical("/tmp/x.s"));
     EXPECT_TRUE(canOpenFile(inc + "\\x.s"));
     EXPECT_EQ(findIncludeFile(" \"x.s\" ", {".", inc}, ""), inc + "/x.s");
+    EXPECT_EQ(findIncludeFile(inc + "/x.s", {"."}, ""), inc + "/x.s");
     EXPECT_EQ(findIncludeFile("sub.s", {inc}, ""), std::nullopt);
     EXPECT_EQ(findIncludeFile("", {inc}, inc), std::nullopt);
     std::filesystem::remove_all(folder);

@@ -15,14 +15,19 @@ UNDEFINED-NOT: ERROR
 
 RUN: sed -e 's/^#BAD//' %s > %t.bad.s
 RUN: not orvaAsm --cv 6540xx -a %t.bad.s 2>&1 | FileCheck %s --check-prefix=BAD
+BAD: WARNING 45: Conversion from 'int' to 'byte', possible loss of data
+BAD: ERROR: Symbols from expression .L2-.Ltable are defined in different sections in file <{{.*}}.bad.s> at line
 BAD-COUNT-4: ERROR: Invalid expression in file <{{.*}}.bad.s> at line
 BAD-NOT: ERROR
 */
 .data .data
+.Ltable:
 .word .L2-.L1, .L2-.L1+2, .L1-.L2
 .word .L2-8, .L2+4
 .byte .L2-.L1
 #DEF.word .L1-.Lmissing
+#BAD.byte .L2-.L1+248
+#BAD.byte .L2-.Ltable
 #BAD.byte .L1
 #BAD.short global
 .code .text

@@ -22,7 +22,13 @@ UNIT: Address Range Header
 UNIT-NEXT: [0x00001000, 0x00001013)
 UNIT-NEXT: [0x{{[0-9a-f]+}}, 0x{{[0-9a-f]+}})
 UNIT-NOT: [0x
+
+RUN: cd %S && sed -e 's/^#OWN//' own_lines.s | orvaAsm --cv 6540xx -a -g --noSPrefixing - -o %t.own.o
+RUN: llvm-readelf -r %t.own.o | FileCheck %s --check-prefix=OWN
+OWN: .debug_line + 3{{$}}
 */
+#OWN.debug .debug_line
+#OWN.byte 1, 2, 3
 .code .text
 IAU.ADD I1, I2, 5
 .include "Inputs/body.s"
