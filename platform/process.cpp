@@ -67,7 +67,12 @@ bool isDebuggerAttached() {
 }
 
 void breakIntoDebugger() {
+    // A tracer that is no debugger hands the signal back, which would end the process.
+    static std::mutex lock;
+    std::lock_guard guard(lock);
+    void (*const before)(int) = std::signal(SIGTRAP, SIG_IGN);
     std::raise(SIGTRAP);
+    std::signal(SIGTRAP, before);
 }
 
 namespace {

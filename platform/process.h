@@ -28,7 +28,7 @@ void setCrashText(const char *text);
 bool hasColours(std::FILE *stream);
 
 bool isDebuggerAttached();
-// Stops in the debugger. Call it only if one is attached.
+// Stops in the debugger, if one is attached.
 void breakIntoDebugger();
 
 // Text for an attached debugger. Where the system has no such channel it goes to the sink alone.

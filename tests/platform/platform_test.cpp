@@ -2,8 +2,12 @@
 #include "platform/library.h"
 #include "platform/process.h"
 
+#include <csignal>
 #include <gtest/gtest.h>
 #include <iostream>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace {
 
@@ -53,6 +57,22 @@ TEST(Process, DebuggerTextReachesTheSink) {
     platform::setDebuggerSink({});
     platform::writeToDebugger("lost");
     EXPECT_EQ(seen, "a line\n");
+}
+
+// Tools that trace system calls hand every signal on.
+TEST(Process, OutlivesATracerThatIsNoDebugger) {
+    const pid_t child = fork();
+    if (child == 0) {
+        ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        platform::breakIntoDebugger();
+        _exit(42);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_TRUE(WIFSTOPPED(status) && WSTOPSIG(status) == SIGTRAP) << status;
+    ptrace(PTRACE_CONT, child, nullptr, SIGTRAP);
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 42) << status;
 }
 
 } // namespace

@@ -1,28 +1,22 @@
 #include "dxil_frontend/LoweringReport.h"
 
 #include "dxil_common/ReportAssert.h"
-#include "platform/process.h"
 
 #include <llvm/Support/PrettyStackTrace.h>
 
-void ReportLowering(const char *function, llvm::StringRef condition, llvm::StringRef note, const char *source,
+void ReportLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
                     std::source_location place) {
-    static bool enabled = true;
-    const std::string file = std::string("Source/dxil_frontend/src/lib/dxil_frontend/") + source;
+    constexpr char file[] = "Source/dxil_frontend/src/lib/dxil_frontend/DXILLowering";
     std::string expression = condition.str();
     if (!condition.empty() && !note.empty())
         expression += " && \"" + note.str() + "\"";
-    const bool stop =
-        condition.empty()
-            ? ReportAssert(false, enabled, "", file.c_str(), place.line(), function, "%s", note.str().c_str())
-            : ReportAssert(false, enabled, expression.c_str(), file.c_str(), place.line(), function);
-    if (stop && platform::isDebuggerAttached())
-        platform::breakIntoDebugger();
+    FailAssert(expression.c_str(), file, place.line(), function,
+               condition.empty() ? note.str().c_str() : nullptr);
 }
 
-void FailLowering(const char *function, llvm::StringRef condition, llvm::StringRef note, const char *source,
+void FailLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
                   std::source_location place) {
-    ReportLowering(function, condition, note, source, place);
+    ReportLowering(function, condition, note, place);
     throw LoweringError((note.empty() ? condition : note).str());
 }
 

@@ -19,14 +19,12 @@ struct LlvmError : std::runtime_error {
 };
 
 // Reports a broken condition, or an unsupported case when there is no condition, and goes on: only for what
-// leaves the code right. source: the name that the reports give this part of the compiler.
+// leaves the code right.
 void ReportLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
-                    const char *source = "DXILLowering",
                     std::source_location place = std::source_location::current());
 
 // Reports it and fails the compile.
 [[noreturn]] void FailLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
-                               const char *source = "DXILLowering",
                                std::source_location place = std::source_location::current());
 
 // Does a module pass's work and keeps what it throws as the reason of the failure, since LLVM's pass managers

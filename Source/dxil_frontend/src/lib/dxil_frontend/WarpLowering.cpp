@@ -10,9 +10,9 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Markers.h"
+#include "dxil_common/ReportAssert.h"
 #include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
-#include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/PassRegistration.h"
 #include "dxil_frontend/SpillArea.h"
 
@@ -165,8 +165,10 @@ llvm::Value *WarpLowering::GetActiveMaskMarker(llvm::Instruction *instruction) {
     for (llvm::Instruction *before = instruction->getPrevNode(); before; before = before->getPrevNode())
         if (IsCallOf(before, marker::entryMask))
             return llvm::cast<llvm::CallInst>(before)->getArgOperand(0);
-    FailLowering("PlexJit::WarpLowering::GetActiveMaskMarker", "", "Could not find active mask",
-                 "warp_lowering");
+    constexpr char message[] = "Could not find active mask";
+    FailAssert("", "Source/dxil_frontend/src/lib/dxil_frontend/warp_lowering", __LINE__,
+               "PlexJit::WarpLowering::GetActiveMaskMarker", message);
+    throw std::runtime_error(message);
 }
 
 } // namespace

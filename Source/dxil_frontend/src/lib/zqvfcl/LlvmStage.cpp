@@ -20,7 +20,7 @@ thread_local unsigned thrownThroughLlvm = 0;
 
 void throwFatalError(void *, const char *reason, bool) {
     ++thrownThroughLlvm;
-    throw LlvmError(reason);
+    throw LlvmError(llvm::StringRef(reason).rtrim().str());
 }
 
 void throwBadAlloc(void *, const char *, bool) {
