@@ -11,6 +11,7 @@ RUN: not orvaAsm --cv 6540xx a.s -o ./a.s 2>&1 | FileCheck %s --check-prefix=SAM
 SAME: ERROR: Cannot create the <./a.s> file
 RUN: not orvaAsm --cv 6540xx in.o
 RUN: not orvaAsm --cv 6540xx a.s "-o:in.o" in.o "-o:b.o"
+RUN: cp a.s new.s && not orvaAsm --cv 6540xx new.s new.o && not test -e new.o
 RUN: ln a.s link.o
 RUN: not orvaAsm --cv 6540xx a.s -o link.o
 RUN: echo bogus >> in.o && not orvaAsm --cv 6540xx in.o
