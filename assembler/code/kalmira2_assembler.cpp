@@ -121,15 +121,8 @@ void Kalmira2Assembler::assembleBundle() {
     state_->assembleBundle();
 }
 
-void Kalmira2Assembler::leaveSection() {
-    state_->writer.fillLabelFields();
-    Section &current = state_->object.current();
-    current.alignment = std::max(current.alignment, state_->section.alignment);
-}
-
 void Kalmira2Assembler::finish() {
-    leaveSection();
-    state_->writer.finish();
+    state_->writer.fillLabelFields();
 }
 
 void Kalmira2Assembler::addAlias(std::string_view target, std::string_view name, const SourceLine &line) {
