@@ -80,7 +80,7 @@ bool CycleTable::claim(ScheduledInstruction &instruction) {
     int32_t lastOffset = 0;
     for (const ResourceUse &use : instruction.uses) {
         lastOffset = std::max(lastOffset, use.toCycle);
-        if (use.kind == UseKind::Read || use.first == memory || use.last < 0)
+        if (use.kind == UseKind::Read || use.first == memory)
             continue;
         for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
             uint64_t *words = bitsOf(instruction.issueCycle + offset);

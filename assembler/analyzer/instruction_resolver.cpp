@@ -5,7 +5,6 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
-#include <ranges>
 #include <string>
 
 using tables::ResourceUse;
@@ -109,13 +108,9 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
         delayForAccumulator(result.uses, operands.size());
     if (variant->readsAndWrites)
         splitReadAndWrite(result.uses);
-    const auto isOpen = [](const ResourceUse &use) { return use.first < 0; };
-    result.hasOpenUse = std::ranges::any_of(result.uses, isOpen);
+    result.hasOpenUse =
+        std::ranges::any_of(result.uses, [](const ResourceUse &use) { return use.first < 0; });
     result.isUnresolved = result.hasOpenUse && operands.size() != matched && operands.size() > 1;
-    // Some timings have a use more than operands. It must not reach into the resources with the lowest ids.
-    if (result.hasOpenUse && !result.isUnresolved)
-        for (ResourceUse &use : result.uses | std::views::filter(isOpen))
-            use.last = use.first;
 }
 
 InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand &operand, int32_t entryIndex,

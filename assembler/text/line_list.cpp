@@ -90,6 +90,7 @@ void LineList::moveCodeTo(LineList &other) {
 
 void LineList::append(const SourceLine &line, TextPiece *piece) {
     std::string_view text = line.text();
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     if (text.empty())
         return;
     const uint32_t begin = static_cast<uint32_t>(text.data() - piece->text());

@@ -89,7 +89,7 @@ struct LineRun {
     bool reaches(const TextPiece *ofPiece, uint32_t next) const;
 };
 
-// Lines to be taken from the front, one by one. None of them is empty.
+// Lines to be taken from the front, one by one. None of them is empty or begins with a blank.
 class LineList {
 public:
     LineList() = default;

@@ -114,8 +114,8 @@ TEST(Preprocessor, Symbols) {
         {"a\n.line 3\n.hidden x\n.SET x\n.end\nb", "1:a\n4:.SET x\n"},
     });
     AsmOptions options;
-    options.definitions = {{"", "x"}, {"A", "B\nB"}, {"B", "1"}};
-    EXPECT_EQ(preprocess("A", options).lines, "1:1 1\n");
+    options.definitions = {{"", "x"}, {"A", "B\nB"}, {"B", "1"}, {"NONE", ""}};
+    EXPECT_EQ(preprocess("A\nNONE .word 1\nNONE", options).lines, "1:1 1\n2:.word 1\n");
 }
 
 TEST(Preprocessor, Repeats) {

@@ -1,7 +1,9 @@
+#include "platform/error_stream.h"
 #include "platform/library.h"
 #include "platform/process.h"
 
 #include <gtest/gtest.h>
+#include <iostream>
 
 namespace {
 
@@ -29,6 +31,19 @@ TEST(Process, TellsAboutItself) {
     std::FILE* file = std::tmpfile();
     EXPECT_FALSE(platform::hasColours(file));
     std::fclose(file);
+}
+
+TEST(ErrorStream, IsCapturedForAWhile) {
+    testing::internal::CaptureStderr();
+    {
+        const platform::ErrorStreamCapture capture;
+        std::fputs("one ", stderr);
+        EXPECT_EQ(capture.text(), "one ");
+        std::cerr << "two";
+        EXPECT_EQ(capture.text(), "one two");
+    }
+    std::fputs("three", stderr);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "three");
 }
 
 TEST(Process, DebuggerTextReachesTheSink) {

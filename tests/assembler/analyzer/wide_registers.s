@@ -26,6 +26,6 @@ NOP 9
    CHECK-NOT: ERROR
 */
 
-/* The timings of this one have a use that none of its operands stands for. */
-CMU.COMPRESS.X8 V1, V2, I30
+/* This writes a vector register and no other. */
+CMU.COMPRESS.X16 V1, V2, I30
 IAU.ADD I5, I6, I7

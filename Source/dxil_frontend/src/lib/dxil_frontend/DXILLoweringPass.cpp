@@ -123,7 +123,8 @@ const EntryProperty &DXILLoweringPass::GetExtraProp(int32_t tag) const {
     for (const EntryProperty &property : EntryPoint.front().properties)
         if (property.tag == tag)
             return property;
-    FailLowering("DXILLoweringPass::GetExtraProp", "", "extraProp not found");
+    ReportLowering("DXILLoweringPass::GetExtraProp", "", "extraProp not found");
+    throw LoweringError("the shader doesn't say how large its thread groups are");
 }
 
 uint32_t DXILLoweringPass::GetGroupSize(uint32_t dimension) const {

@@ -168,10 +168,9 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, uint32_t opcode) {
 
 // What changes nothing and whose result nobody uses can be left out. Without anything else the compile ends.
 void DXILLoweringPass::RejectOperation(const llvm::CallInst *call, const char *function, const char *note) {
-    if (call->use_empty() && !call->mayWriteToMemory())
-        ReportLowering(function, "", note);
-    else
-        FailLowering(function, "", note);
+    ReportLowering(function, "", note);
+    if (!call->use_empty() || call->mayWriteToMemory())
+        throw LoweringError("the operation isn't supported");
 }
 
 llvm::AllocaInst *DXILLoweringPass::GetTempRegSlot(uint32_t number, llvm::Function &function) {
