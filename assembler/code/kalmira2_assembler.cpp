@@ -121,7 +121,13 @@ void Kalmira2Assembler::assembleBundle() {
     state_->assembleBundle();
 }
 
+void Kalmira2Assembler::leaveSection() {
+    Section &current = state_->object.current();
+    current.alignment = std::max(current.alignment, state_->section.alignment);
+}
+
 void Kalmira2Assembler::finish() {
+    leaveSection();
     state_->writer.fillLabelFields();
 }
 

@@ -13,6 +13,13 @@ bool looksLikeFileName(std::string_view text) {
     return name.size() == text.size() ? name.find('.') != std::string_view::npos : !name.empty();
 }
 
+// Empty, which no file can be called, where the system can't look at the path.
+std::string tryToResolve(const std::string &path) try {
+    return resolvePath(path);
+} catch (const std::filesystem::filesystem_error &) {
+    return {};
+}
+
 // Devices and folders stay.
 void removeFile(const std::filesystem::path &path) {
     std::error_code error;
@@ -44,17 +51,17 @@ std::string outputPathFor(std::string_view input, std::string_view output) {
 
 OutputFiles::OutputFiles(const std::vector<std::string> &inputs) {
     for (const std::string &input : inputs)
-        inputs_.insert(resolvePath(input));
+        inputs_.insert(tryToResolve(input));
 }
 
 void OutputFiles::write(Log::LogContext &log, const std::string &path, const ObjectBytes &object) const {
-    const std::string resolved = resolvePath(path);
+    const std::string resolved = tryToResolve(path);
     if (isInput(resolved) || !writeFile(resolved, object))
         log.report(Log::ERR_FILE_CANNOT_CREATE(path));
 }
 
 void OutputFiles::remove(const std::string &path) const {
-    const std::string resolved = resolvePath(path);
+    const std::string resolved = tryToResolve(path);
     if (!isInput(resolved))
         removeFile(resolved);
 }

@@ -13,6 +13,7 @@
 #include "assembler/source/source_reader.h"
 #include "assembler/text/paths.h"
 
+#include <filesystem>
 #include <optional>
 #include <string>
 
@@ -70,13 +71,19 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     return true;
 }
 
+bool isReadable(const std::string &input) try {
+    return input == "-" || canOpenFile(normalizeSeparators(input));
+} catch (const std::filesystem::filesystem_error &) { // a path that the system can't look at
+    return false;
+}
+
 void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output,
                   const OutputFiles &outputs, const AsmPlatform &platform, const AsmOptions &options) {
     Log::LogContext log = runLog;
     log.resetCounts();
     const std::string outputPath = outputPathFor(input, output);
     ObjectBytes bytes;
-    if (input == "-" || canOpenFile(normalizeSeparators(input))) {
+    if (isReadable(input)) {
         ObjectFile object;
         object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);

@@ -75,6 +75,7 @@ void Parser::leaveSection(const SourceLine &line) {
         closeFrame();
         log_.report(Log::WARN_MISSING_CFI_ENDPROC_FILEWARNING(line.location()));
     }
+    assembler_.leaveSection();
     object_.dataLabelCount = 0;
     section_ = {};
     pendingRow_ = {};
