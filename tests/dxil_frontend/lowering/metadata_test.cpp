@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include <llvm/IR/LegacyPassManager.h>
-#include <llvm/Transforms/Scalar.h>
 
 namespace {
 
@@ -83,7 +82,7 @@ a:
                                   context);
         llvm::legacy::FunctionPassManager passes(module.get());
         passes.add(llvm::createTargetTransformInfoWrapperPass(createOrvaTargetAnalysis()));
-        passes.add(llvm::createCFGSimplificationPass(llvm::SimplifyCFGOptions().hoistCommonInsts(true)));
+        passes.add(createSimplificationPass());
         passes.doInitialization();
         passes.run(*module->getFunction("main"));
         EXPECT_EQ(module->getFunction(name)->getNumUses(), calls) << name;

@@ -29,12 +29,13 @@ DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,
 }
 
 bool DXILLoweringPass::runOnModule(llvm::Module &program) {
-    return RunGuarded(program, failure_, [&] {
+    RunGuarded(program, failure_, [&] {
         if (compilerOptions.testDivLoopTransform)
             return SimplifyControlFlow(program);
         LowerProgram(program);
         ShapeKernel(program);
     });
+    return true;
 }
 
 void DXILLoweringPass::LowerProgram(llvm::Module &program) {
@@ -104,14 +105,13 @@ void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {
         const bool isEmpty = llvm::all_of(function, [](const llvm::BasicBlock &block) {
             return llvm::isa<llvm::ReturnInst>(block.front());
         });
-        function.setMetadata("isEmpty",
-                             llvm::MDNode::get(program.getContext(),
-                                               llvm::ConstantAsMetadata::get(builder->getInt32(isEmpty))));
+        function.setMetadata(PlexJit::functionNumber::isEmpty,
+                             PlexJit::MakeMetadataInt(program.getContext(), isEmpty));
         LowerFunction(function);
     }
 }
 
-// Published to the warp loops.
+// The warp loops read it from globals.
 void DXILLoweringPass::ApplyThreadGroupSize(llvm::Module &program) {
     constexpr uint64_t mostThreads = 1024;
     const uint64_t plane = uint64_t(GetGroupSize(0)) * GetGroupSize(1);
@@ -121,7 +121,7 @@ void DXILLoweringPass::ApplyThreadGroupSize(llvm::Module &program) {
     for (uint32_t i = 0; i < 3; ++i) {
         const uint32_t size = forced.size() == 3 ? forced[i] : GetGroupSize(i);
         new llvm::GlobalVariable(program, builder->getInt32Ty(), true, llvm::GlobalValue::ExternalLinkage,
-                                 builder->getInt32(size), groupSizeNames[i]);
+                                 builder->getInt32(size), PlexJit::groupSizeNames[i]);
     }
 }
 

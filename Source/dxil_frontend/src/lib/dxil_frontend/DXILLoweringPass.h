@@ -137,10 +137,6 @@ private:
     void EmitBinaryTwoDst(llvm::CallInst *call, uint32_t opcode);
     void EmitTenaryOp(llvm::CallInst *call, uint32_t opcode);
 
-    // The warp loops read the thread group's size from these globals.
-    static constexpr const char *groupSizeNames[] = {"ThreadGroupSize_X", "ThreadGroupSize_Y",
-                                                     "ThreadGroupSize_Z"};
-
     const uint32_t *productFamily;
     const RootTableLayout *RootLayout;
     std::string *entryName;
@@ -165,6 +161,3 @@ private:
 DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,
                                          const RootTableLayout *const *layoutHandle, std::string *entryName,
                                          const uint64_t *dumpNumber, bool spreel = true);
-
-// Bytes of the stack at the payload's end.
-uint32_t GetShaderStackSize();

@@ -66,9 +66,8 @@ bool RunLowerStage(PipelineStage &stage, StageOutput &output, RootSignatureOut *
     if (llvm.module().getModuleIdentifier().empty())
         llvm.module().setModuleIdentifier(stage.dumpBase);
 
-    RootTableLayout *const noLayout = nullptr;
     DXILLoweringPass *lowering = createDXILLoweringPass(&stage.platform.productFamily,
-                                                        rootSignature ? &rootSignature->layout : &noLayout,
+                                                        rootSignature ? &rootSignature->layout : nullptr,
                                                         &entryName, &stage.dumpNumber, stage.spreel);
     llvm.run(lowering);
     if (!lowering->failure().empty()) {
