@@ -238,9 +238,8 @@ const std::vector<Wrong> wrongOperations = {
      "unsupported resource class!"},
     {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 3, i32 9, i1 false)",
      "Root table for this resource not found"},
-    {"%a = select i1 true, %Handle %raw, %Handle %raw %b = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle "
-     "%a, "
-     "i32 0, i32 undef)",
+    {"%a = select i1 true, %Handle %raw, %Handle %raw "
+     "%b = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %a, i32 0, i32 undef)",
      "Resource not found!"},
     {"%a = select i1 true, %Handle %raw, %Handle %raw", "a buffer's handle is used by something other"},
     {"%a = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %raw, i32 0, i32 undef, i8 5, i32 4)",
@@ -262,9 +261,6 @@ std::string typedBuffer(uint32_t shaderRegister) {
 }
 
 Compiled compileOperation(const std::string &code) {
-    std::string lines = code;
-    for (size_t at; (at = lines.find(" %b")) != std::string::npos;)
-        lines[at] = '\n';
     return Compiled({.body = R"(
 declare float @dx.op.other(i32, float)
 declare float @dx.op.short(i32)
@@ -280,7 +276,7 @@ define void @main() {
   %raw = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
   %structured = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 1, i32 1, i1 false)
   %typed = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 2, i32 2, i1 false)
-)" + lines + "\n ret void\n}\n",
+)" + code + "\n ret void\n}\n",
                      .buffers = {rawBuffer(0), structuredBuffer(1, 16), typedBuffer(2), rawBuffer(9)}},
                     {RootParameter::view(uav, 0), RootParameter::view(uav, 1), RootParameter::view(uav, 2)});
 }

@@ -9,7 +9,33 @@ using PlexJit::compilerOptions;
 
 namespace {
 
-constexpr char entrySection[] = ".entrypoint";
+constexpr char signatureFunction[] = "DXILLoweringPass::setEntryPointSignature";
+
+llvm::Function *requireEntryPoint(const llvm::Module &program) {
+    std::vector<EntryPointRecord> entries;
+    ReadEntryPoints(program, entries);
+    if (entries.size() != 1)
+        FailLowering(signatureFunction, "EntryPoint.size() == 1", "");
+    llvm::Function *entry = entries.front().function;
+    if (!entry || entry->isDeclaration())
+        FailLowering(signatureFunction, "EntryPoint[0].function", "the entry point has no function");
+    if (entry->isDiscardableIfUnused())
+        FailLowering(signatureFunction, "", "the entry point isn't visible outside its module");
+    if (!entry->getReturnType()->isVoidTy())
+        FailLowering(signatureFunction, "", "the entry point has a result");
+    return entry;
+}
+
+// The passes know a kernel's pieces and their own markers by their names, so nothing of the shader may be
+// called like them.
+void reserveNames(llvm::Module &program, const llvm::Function &entry) {
+    for (llvm::Function &function : program) {
+        if (PlexJit::IsContinuation(function, entry))
+            function.setName("helper");
+        if (PlexJit::IsPassMarker(function.getName()))
+            throw LoweringError("\"" + function.getName().str() + "\" isn't for shaders");
+    }
+}
 
 } // namespace
 
@@ -53,25 +79,12 @@ void DXILLoweringPass::LowerProgram(llvm::Module &program) {
 }
 
 void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
-    constexpr char name[] = "DXILLoweringPass::setEntryPointSignature";
-    std::vector<EntryPointRecord> entries;
-    ReadEntryPoints(program, entries);
-    if (entries.size() != 1)
-        FailLowering(name, "EntryPoint.size() == 1", "");
-    llvm::Function *entry = entries.front().function;
-    if (!entry || entry->isDeclaration())
-        FailLowering(name, "EntryPoint[0].function", "the entry point has no function");
-    if (entry->isDiscardableIfUnused())
-        FailLowering(name, "", "the entry point isn't visible outside its module");
-
-    if (!entry->getReturnType()->isVoidTy())
-        FailLowering(name, "", "the entry point has a result");
-
+    llvm::Function *entry = requireEntryPoint(program);
     if (entry->getName() == "main") {
         if (!entry->use_empty())
-            FailLowering(name, "entry->use_empty()", "Unexpected use of entrypoint function");
+            FailLowering(signatureFunction, "entry->use_empty()", "Unexpected use of entrypoint function");
         if (!entry->arg_empty())
-            FailLowering(name, "", "the entry point has parameters");
+            FailLowering(signatureFunction, "", "the entry point has parameters");
         auto *type = llvm::FunctionType::get(builder->getVoidTy(), {builder->getInt8PtrTy()}, false);
         llvm::Function *kernel = llvm::Function::Create(type, entry->getLinkage(), "", program);
         kernel->getArg(0)->setName("pArg");
@@ -84,14 +97,8 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
         entry->eraseFromParent();
         entry = kernel;
     }
-    entry->setSection(entrySection);
-    // The passes know a kernel's pieces and their own markers by their names.
-    for (llvm::Function &function : program) {
-        if (PlexJit::IsContinuation(function, *entry))
-            function.setName("helper");
-        if (PlexJit::IsPassMarker(function.getName()))
-            throw LoweringError("\"" + function.getName().str() + "\" isn't for shaders");
-    }
+    entry->setSection(".entrypoint");
+    reserveNames(program, *entry);
 }
 
 void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {

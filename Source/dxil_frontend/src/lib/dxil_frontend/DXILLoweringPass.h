@@ -146,6 +146,7 @@ private:
     std::string failure_;
 
     std::vector<EntryPointRecord> EntryPoint;
+    // Nothing depends on these two, but a shader that states them wrongly isn't compiled.
     ShaderModel shaderModel;
     DxilVersion dxilVersion;
 
