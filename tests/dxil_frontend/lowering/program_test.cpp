@@ -20,7 +20,7 @@ constexpr RootResourceType uav = D3D12_RESOURCE_UAV;
 // The whole pass, as the compiler runs it.
 struct Compiled {
     Compiled(const ShaderText &shader, const std::vector<RootParameter> &parameters)
-        : module(parse(shader.text(), context)) {
+        : module(dxil::parseShader(shader.text(), "shader", context)) {
         const RootSignature signature(parameters);
         const uint32_t productFamily = 3;
         const uint64_t dumpNumber = 0;
@@ -294,7 +294,7 @@ TEST(Program, WhatCannotBeLoweredFailsTheCompile) {
 
 TEST(Program, WhatLlvmGaveUpOnIsLeftAlone) {
     llvm::LLVMContext context;
-    const auto module = parse("define void @main() {\n ret void\n}\n", context);
+    const auto module = dxil::parseShader("define void @main() {\n ret void\n}\n", "shader", context);
     std::string failure;
     RunGuarded(*module, failure, [] { throw LlvmError("stuck"); });
     EXPECT_EQ(failure, "stuck");
@@ -306,7 +306,7 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
     const std::string good = ShaderText{.body = plain}.text();
     auto failureOf = [](const std::string &text) {
         llvm::LLVMContext context;
-        const auto module = parse(text, context);
+        const auto module = dxil::parseShader(text, "shader", context);
         const uint32_t productFamily = 3;
         const uint64_t dumpNumber = 0;
         std::string entryName;
@@ -398,10 +398,10 @@ TEST(Program, DumpsTheModuleBehindEachPass) {
 TEST(Program, VectorisedModuleIsExaminedBeforeLowering) {
     auto run = [](const std::string &width, bool &spreel) {
         llvm::LLVMContext context;
-        const auto module =
-            parse("define void @main() !simd_width !{i32 " + width +
-                      "} {\n ret void\n}\n!dx.entryPoints = !{!0}\n!0 = !{void ()* @main, !\"main\"}\n",
-                  context);
+        const std::string text =
+            "define void @main() !simd_width !{i32 " + width +
+            "} {\n ret void\n}\n!dx.entryPoints = !{!0}\n!0 = !{void ()* @main, !\"main\"}\n";
+        const auto module = dxil::parseShader(text, "shader", context);
         const uint64_t dumpNumber = 0;
         DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
         pass.runOnModule(*module);

@@ -4,20 +4,10 @@
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "standins/accelerator/accelerator.h"
+#include "standins/dxil/program.h"
+#include "tests/dxil_frontend/setting.h"
 
 #include <llvm/IR/LLVMContext.h>
-
-// Options that a test sets are as before when it ends.
-template <typename T>
-class Setting {
-public:
-    Setting(T &option, T value) : option_(option), before_(std::exchange(option, value)) {}
-    ~Setting() { option_ = before_; }
-
-private:
-    T &option_;
-    T before_;
-};
 
 // One register of a root signature, or a table of ranges.
 struct RootParameter {
@@ -58,8 +48,6 @@ struct ShaderText {
 std::string rawBuffer(uint32_t shaderRegister);
 std::string structuredBuffer(uint32_t shaderRegister, uint32_t stride);
 std::string constantBuffer(uint32_t shaderRegister, uint32_t size);
-
-std::unique_ptr<llvm::Module> parse(const std::string &text, llvm::LLVMContext &context);
 
 // A shader whose operations are lowered, each thread still a call of its own.
 class LoweredShader {

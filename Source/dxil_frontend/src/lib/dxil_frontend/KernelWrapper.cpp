@@ -1,5 +1,5 @@
-// The frame around a kernel: BuilderWrapper keeps the builder with a list of passes, and KernelWrapper lets
-// the kernel tell the loader that it is done, right before it returns.
+// The frame around a kernel: BuilderWrapper keeps the builder with a list of passes (none of them asks for it
+// yet), and KernelWrapper lets the kernel tell the loader that it is done, right before it returns.
 
 #include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
