@@ -8,12 +8,12 @@
 inline constexpr char payloadName[] = "__PAYLOAD_DATA";
 
 enum PayloadField : uint32_t {
-    coreCountField,    // i32, that share the dispatch
+    coreCountField,    // i32, the cores that share the dispatch
     dispatchSizeField, // 3 x i32, in thread groups
     heapField,         // i64, the address of the descriptor heap
-    rootTableField,    // with an element for each root parameter
+    rootTableField,    // an element for each root parameter
     groupIdField,      // 3 x i32, the thread group that is running; the loader names the core's first
-    completeField,     // i32, that the kernel sets to 1 when it is done
+    completeField,     // i32, set to 1 by the kernel when it is done
     stackField,        // GetShaderStackSize() bytes
 };
 
