@@ -174,8 +174,7 @@ __bp_result_t bpParserGetOutputTensorDesc2(bp_parser_t *parser, uint64_t index, 
 __bp_result_t bpParserDumpBuffer(bp_parser_t *parser, uint32_t kind, const char **file_name, uint64_t *size,
                                  void **data);
 
-/* Joins images into one that runs them one after another. The transfers of their second engine are left out.
- */
+/* Joins images into one that runs them one after another, without the transfers on their second engines. */
 __bp_result_t bpParserMergeInferences(const bp_merge_item_t *items, uint64_t count, bp_merge_output_t *out);
 
 #ifdef __cplusplus

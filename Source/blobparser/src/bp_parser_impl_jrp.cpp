@@ -111,6 +111,7 @@ __bp_result_t bp_parser_impl::build(const buffer_info_t &info, uint64_t size, ui
     if (!in_place) {
         if (network_.flags_ & (BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS))
             relocations_.mark_places(image);
+        // The dump shows the arrays where they lie on the host, so it comes before they are placed.
         if (network_.flags_ & BP_FLAG_DUMP_INFERENCE)
             dump_built(info, size, image);
     }

@@ -60,8 +60,6 @@ public:
     void print();
 
 private:
-    // Starts a line; the caller ends it.
-    void indent(int level) { file_.print("%*s", 4 * level, ""); }
     void title(int level, const char *label) { file_.print("%*s%s\n", 4 * level, "", label); }
     void number(int level, const char *label, uint64_t value) {
         file_.print("%*s%s%" PRIu64 "\n", 4 * level, "", label, value);
@@ -371,8 +369,7 @@ void image_printer_t::print(int level, const DPUInvariantRegisters &registers) {
         for (int i = 0; i < field.words; i++) {
             char label[64];
             std::snprintf(label, sizeof(label), field.label, i / field.words_per_entry);
-            indent(level);
-            file_.print(field.words > 1 ? "%s: %s" : "%-42s: %s", label, field.prefix);
+            file_.print(field.words > 1 ? "%*s%s: %s" : "%*s%-42s: %s", 4 * level, "", label, field.prefix);
             file_.print(field.prefix[0] == '0' ? "%x\n" : "%u\n", words[next++]);
         }
     }

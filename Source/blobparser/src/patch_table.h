@@ -60,16 +60,12 @@ struct AddressPatchEntry {
 static_assert(sizeof(AddressPatchEntry) == 64 && offsetof(AddressPatchEntry, op) == 0x28 &&
               offsetof(AddressPatchEntry, mask) == 0x30);
 
-// How the caller computes the address.
+// How the caller computes what it writes; the dump of a table names all operations.
 enum patch_op_t : uint32_t {
-    patch_op_none = 0, // writes the plain address
-    patch_op_max = 1,
-    patch_op_min = 2,
-    patch_op_minmax_relative_offset = 3,
-    patch_op_conditional_minmax_relative_offset = 4,
-    patch_op_kernel_args = 5, // writes the plain address into the kernel data
+    patch_op_none = 0,        // the plain address
+    patch_op_kernel_args = 5, // the plain address, at a place in the kernel data
     patch_op_min2 = 6,
-    patch_op_conditional_minmax_relative_offset2 = 7,
+    patch_op_minmax2 = 7,
 };
 
 // Low 32 bits of every place that is still to be patched, in images with BP_FLAG_PATCH_...
