@@ -4,10 +4,12 @@ say() { printf '== %s\n' "$*"; }
 
 # Installs what cmake/packages.txt names, if any of it is missing.
 install_packages() {
-    local missing=() package as_root=()
-    while read -r package; do
-        [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
-    done < cmake/packages.txt
+    local missing=() package as_root=() packages known
+    mapfile -t packages <cmake/packages.txt
+    known=$(dpkg-query -W -f '/${Package}:${db:Status-Status}/' "${packages[@]}" 2>/dev/null || true)
+    for package in "${packages[@]}"; do
+        [[ $known == */"$package":installed/* ]] || missing+=("$package")
+    done
     [ ${#missing[@]} = 0 ] && return
     if [ "$(id -u)" != 0 ]; then
         command -v sudo >/dev/null || { say "These packages are missing, and only root can install them: ${missing[*]}"; exit 1; }
@@ -31,7 +33,7 @@ build() {
     local preset=$1 log=build/$1.log
     shift
     mkdir -p build
-    say "Building ($preset)"
+    if [ -f "build/$preset/build.ninja" ]; then say "Building ($preset)"; else say "Building ($preset): the first time takes some minutes"; fi
     if { [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset"; } >"$log" 2>&1 &&
         cmake --build --preset "$preset" ${1:+--target "$@"} >>"$log" 2>&1; then
         return

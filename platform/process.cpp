@@ -2,6 +2,7 @@
 
 #include <cpuid.h>
 #include <csignal>
+#include <cstring>
 #include <fstream>
 #include <mutex>
 #include <unistd.h>
@@ -36,6 +37,22 @@ std::tm localTime() {
     return time;
 }
 
+void setCrashText(const char *text) {
+    static const char *lastWords;
+    static char stack[1 << 14]; // the crash may have come from a full one
+    lastWords = text;
+    const stack_t handlerStack{stack, 0, sizeof stack};
+    sigaltstack(&handlerStack, nullptr);
+    struct sigaction action{};
+    action.sa_flags = SA_ONSTACK;
+    action.sa_handler = [](int) {
+        const ssize_t written = write(STDERR_FILENO, lastWords, std::strlen(lastWords));
+        _exit(written == -1 ? 2 : 1);
+    };
+    for (int signal : {SIGSEGV, SIGBUS, SIGFPE})
+        sigaction(signal, &action, nullptr);
+}
+
 bool hasColours(std::FILE *stream) {
     return isatty(fileno(stream)) == 1;
 }
@@ -50,7 +67,12 @@ bool isDebuggerAttached() {
 }
 
 void breakIntoDebugger() {
+    // A tracer that is no debugger hands the signal back, which would end the process.
+    static std::mutex lock;
+    std::lock_guard guard(lock);
+    void (*const before)(int) = std::signal(SIGTRAP, SIG_IGN);
     std::raise(SIGTRAP);
+    std::signal(SIGTRAP, before);
 }
 
 namespace {

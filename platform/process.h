@@ -20,11 +20,15 @@ std::filesystem::path temporaryFolder();
 // The date and time of the place where the machine stands.
 std::tm localTime();
 
+// From now on a crash, such as an access to memory that isn't there, writes this text to the standard error
+// stream and ends the process with code 1. The text has to stay in place.
+void setCrashText(const char *text);
+
 // Whether text written to the stream may hold colour sequences.
 bool hasColours(std::FILE *stream);
 
 bool isDebuggerAttached();
-// Stops in the debugger. Call it only if one is attached.
+// Stops in the debugger, if one is attached.
 void breakIntoDebugger();
 
 // Text for an attached debugger. Where the system has no such channel it goes to the sink alone.

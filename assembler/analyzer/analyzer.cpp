@@ -45,22 +45,23 @@ void Analyzer::addNops(int64_t cycles) {
 void Analyzer::addBundle(const AnalyzedBundle &bundle) {
     passes_.clear();
     reports_.beginBundle();
-    for (int32_t left = bundle.repeats; left > 0 && !isOff_; --left) {
-        const bool isInDelaySlots = std::ssize(passes_) < bundle.inDelaySlots;
-        passes_.push_back(runBundle(bundle, isInDelaySlots));
+    for (int32_t left = bundle.repeats; left > 0 && !isOff_;) {
+        reports_.beginPass();
+        passes_.push_back(runBundle(bundle, std::ssize(passes_) < bundle.inDelaySlots));
         startCycle(cycle_ + 1);
-        if (const int32_t period = left > 1 ? findPeriod() : 0)
-            left = (left - 1) % period + 1;
+        --left;
+        if (const int32_t period = findPeriod())
+            left %= period;
     }
 }
 
-// Only what was recorded within reach has a say in the next pass. Once that comes back, all that follows
-// does, and whole periods can be left out. 0 if it hasn't.
+// What happens in a pass depends on what was recorded within reach. Once that comes back, so does all that
+// follows, and whole periods can be left out. 0 if it hasn't.
 int32_t Analyzer::findPeriod() const {
-    const int64_t reach = cycles_.reach();
-    if (std::ssize(passes_) % reach != 0 || std::ssize(passes_) == reach)
+    const auto reach = static_cast<size_t>(cycles_.reach());
+    if (passes_.size() < 2 * reach || passes_.size() % reach != 0)
         return 0;
-    const auto last = passes_.end() - reach;
+    const auto last = passes_.end() - cycles_.reach();
     const auto before = std::find_end(passes_.begin(), passes_.end() - 1, last, passes_.end());
     return before == passes_.end() - 1 ? 0 : static_cast<int32_t>(last - before);
 }
@@ -95,24 +96,18 @@ bool Analyzer::addInstruction(const AnalyzedInstruction &instruction, const Inst
     }
     scheduled_.record = record;
     scheduled_.record.entryIndex = resolved_.entryIndex;
+    scheduled_.record.isUnresolved = resolved_.isUnresolved;
     scheduled_.issueCycle = cycle_;
     std::swap(scheduled_.uses, resolved_.uses);
     accumulatesNow_ |= (resolved_.flags & Accumulates) != 0;
-    if (resolved_.isUnresolved && passes_.empty())
-        reports_.addUnresolved(scheduled_.record);
 
     const InstructionRecord current = scheduled_.record;
-    const bool hasOpenUse = std::ranges::find(scheduled_.uses, CycleTable::OpenResource,
-                                              &tables::ResourceUse::first) != scheduled_.uses.end();
     const std::vector<Conflict> &conflicts = cycles_.checkAndRecord(scheduled_);
-    if (conflicts.empty() && !hasOpenUse)
-        return true;
-    reports_.begin(current, instruction.operands);
     for (const Conflict &conflict : conflicts)
-        reports_.addConflict(conflict);
-    if (conflicts.empty())
-        for (const InstructionRecord &earlier : cycles_.openInLastCycle())
-            reports_.addOpenUse(earlier);
+        reports_.add(current, instruction.operands, conflict);
+    if (conflicts.empty() && resolved_.hasOpenUse)
+        if (const std::optional<InstructionRecord> unresolved = cycles_.findUnresolved())
+            reports_.add(current, instruction.operands, {*unresolved, CycleTable::OpenResource});
     return conflicts.empty();
 }
 

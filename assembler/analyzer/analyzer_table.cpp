@@ -32,31 +32,29 @@ int32_t moveLoadCycle(int32_t cycle, int32_t delay) {
 } // namespace
 
 AnalyzerTable::AnalyzerTable(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
-    : entries_(tables::analyzerEntries(timingTableOf(chip.family))), positions_(entries_.size()) {
+    : id_(timingTableOf(chip.family)), entries_(tables::analyzerEntries(id_)), positions_(entries_.size()) {
     if (!chip.isFirstGeneration())
         loadDelay_ = forceLoadDelay;
 }
 
 int32_t AnalyzerTable::indexOf(std::string_view mnemonic) const {
-    auto found = std::ranges::lower_bound(entries_, mnemonic, {}, &tables::AnalyzerEntry::mnemonic);
-    if (found == entries_.end() || found->mnemonic() != mnemonic)
-        return -1;
-    return static_cast<int32_t>(found - entries_.begin());
+    const std::span<const tables::AnalyzerEntry> found = tables::findAnalyzerEntries(id_, mnemonic);
+    return found.empty() ? -1 : static_cast<int32_t>(found.data() - entries_.data());
 }
 
 const std::vector<TimedVariant> &AnalyzerTable::prepareVariants(int32_t index) const {
     std::vector<TimedVariant> &variants = variants_.emplace_back();
     positions_[static_cast<size_t>(index)] = static_cast<uint16_t>(variants_.size());
-    const std::string_view mnemonic = (*this)[index].mnemonic();
-    for (const tables::AnalyzerEntry &entry : entries_.subspan(static_cast<size_t>(index))) {
-        if (entry.mnemonic() != mnemonic)
-            break;
-        TimedVariant variant{.index = index++, .format = 0, .flags = entry.flags(), .uses = {}};
+    for (const tables::AnalyzerEntry &entry : tables::findAnalyzerEntries(id_, (*this)[index].mnemonic())) {
+        TimedVariant variant{
+            .index = index++, .format = 0, .flags = entry.flags(), .uses = {}, .readsAndWrites = false};
         const std::string_view format = entry.format();
         for (size_t i = 0; i < format.size(); ++i)
             variant.format |= uint64_t{static_cast<uint8_t>(format[i])} << 8 * i;
-        for (size_t i = 0; i < entry.useCount(); ++i)
+        for (size_t i = 0; i < entry.useCount(); ++i) {
             variant.uses.push_back(use(entry, i));
+            variant.readsAndWrites |= variant.uses.back().kind == tables::UseKind::ReadWrite;
+        }
         variants.push_back(std::move(variant));
     }
     return variants;

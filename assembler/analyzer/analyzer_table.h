@@ -17,6 +17,7 @@ struct TimedVariant {
     uint64_t format; // a letter for each operand, the first one in the lowest byte
     uint64_t flags;
     std::vector<tables::ResourceUse> uses;
+    bool readsAndWrites; // in one of them
 };
 
 class AnalyzerTable {
@@ -46,6 +47,7 @@ private:
     tables::ResourceUse use(const tables::AnalyzerEntry &entry, size_t index) const;
     uint32_t latencyOf(const tables::AnalyzerEntry &entry) const;
 
+    tables::TimingTableId id_;
     std::span<const tables::AnalyzerEntry> entries_;
     std::optional<int32_t> loadDelay_;
     mutable std::optional<uint32_t> maxLatency_;

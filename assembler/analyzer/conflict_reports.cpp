@@ -4,6 +4,7 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
+#include <string_view>
 
 namespace {
 
@@ -14,79 +15,58 @@ std::string conflictText(std::string_view resource, std::string_view verb, std::
     return text + " at line " + std::to_string(line);
 }
 
-bool isSamePlace(const InstructionRecord &left, const InstructionRecord &right) {
-    return left.line == right.line && left.file == right.file;
-}
-
 } // namespace
 
-void ConflictReports::begin(const InstructionRecord &current, std::span<const Operand> operands) {
-    std::vector<std::string> &texts = currents_.emplace_back(current).operands;
-    for (const Operand &operand : operands) {
-        std::string &text = texts.emplace_back(operand.text());
-        std::ranges::transform(text, text.begin(), toUpper);
-    }
-}
-
-void ConflictReports::addConflict(const Conflict &conflict) {
+void ConflictReports::add(const InstructionRecord &current, std::span<const Operand> operands,
+                          const Conflict &conflict) {
     // Instructions that touch different lanes don't meet.
-    if (conflict.earlier.laneMask & currents_.back().instruction.laneMask)
-        add(conflict, false);
-}
-
-void ConflictReports::addOpenUse(const InstructionRecord &earlier) {
-    add({earlier, CycleTable::OpenResource}, true);
-}
-
-// A repeated bundle finds the same in each pass. Once is enough.
-void ConflictReports::add(const Conflict &conflict, bool isOpenUse) {
-    const size_t current = currents_.size() - 1;
-    for (size_t i = firstOfBundle_; i < findings_.size(); ++i) {
-        const Finding &known = findings_[i];
-        if (known.current != current && known.conflict == conflict && known.isOpenUse == isOpenUse &&
-            currents_[known.current].instruction == currents_[current].instruction)
-            return;
+    if ((conflict.earlier.laneMask & current.laneMask) == 0)
+        return;
+    const auto earlierPasses = std::span(findings_).subspan(firstOfBundle_, firstOfPass_ - firstOfBundle_);
+    if (std::ranges::any_of(earlierPasses, [&](const Finding &known) {
+            return known.current == current && known.conflict == conflict;
+        }))
+        return;
+    Finding &finding = findings_.emplace_back(current, conflict);
+    if (!conflict.earlier.isUnresolved)
+        return;
+    for (const Operand &operand : operands) {
+        std::string text(operand.text());
+        std::ranges::transform(text, text.begin(), toUpper);
+        if (!registry_.groupOf(registry_.resourceId(text)))
+            finding.wrongOperands.push_back(std::move(text));
     }
-    findings_.push_back({current, conflict, isOpenUse});
-}
-
-void ConflictReports::addUnresolved(const InstructionRecord &instruction) {
-    unresolved_.push_back(instruction);
-    unresolvedMnemonics_.insert(table_[instruction.entryIndex].mnemonic());
 }
 
 void ConflictReports::write(Log::LogContext &log) const {
-    size_t reportedOpenUse = currents_.size();
-    for (const Finding &finding : findings_) {
-        const Current &current = currents_[finding.current];
-        if (finding.isOpenUse) {
-            if (finding.current == reportedOpenUse || !isUnresolved(finding.conflict.earlier))
-                continue;
-            reportedOpenUse = finding.current;
-            if ((finding.conflict.earlier.laneMask & current.instruction.laneMask) == 0)
-                continue;
-        }
-        report(log, current, finding.conflict);
-    }
+    for (const Finding &finding : findings_)
+        report(log, finding);
 }
 
-void ConflictReports::report(Log::LogContext &log, const Current &current, const Conflict &conflict) const {
-    const InstructionRecord &instruction = current.instruction;
-    const InstructionRecord &earlier = conflict.earlier;
-    const std::string text = describe(conflict);
-    const SourceLocation location = instruction.location();
-    const std::string_view mnemonic = table_[instruction.entryIndex].mnemonic();
-    const bool mayBeMeant = registry_.isConditionCode(conflict.resource) ||
-                            (earlier.isPredicated && instruction.isPredicated) ||
-                            earlier.isInDelaySlots != instruction.isInDelaySlots;
+void ConflictReports::report(Log::LogContext &log, const Finding &finding) const {
+    const InstructionRecord &current = finding.current;
+    const InstructionRecord &earlier = finding.conflict.earlier;
+    const std::string_view mnemonic = table_[current.entryIndex].mnemonic();
+    const bool mayBeMeant = registry_.isConditionCode(finding.conflict.resource) ||
+                            (earlier.isPredicated && current.isPredicated) ||
+                            earlier.isInDelaySlots != current.isInDelaySlots;
     if (mayBeMeant)
-        log.reportOnce(Log::WARN_INSTRUCTION_MAY_BE_CONFLICTING(location, mnemonic, text));
-    else if (isUnresolved(earlier))
-        reportEarlierFormat(log, current, earlier);
-    else if (isUnresolved(instruction))
-        reportCurrentFormat(log, instruction, text);
+        log.reportOnce(Log::WARN_INSTRUCTION_MAY_BE_CONFLICTING(current.location(), mnemonic,
+                                                                describe(finding.conflict)));
+    else if (!finding.wrongOperands.empty())
+        for (const std::string &operand : finding.wrongOperands)
+            log.report(Log::ERR_INVALID_REGISTER_PARAM(earlier.location(), operand,
+                                                       table_[earlier.entryIndex].mnemonic()));
+    else if (earlier.isUnresolved || current.isUnresolved)
+        reportFormat(log, earlier.isUnresolved ? earlier : current);
     else
-        log.reportOnce(Log::ERR_INSTRUCTION_IS_CONFLICTING(location, mnemonic, text));
+        log.reportOnce(
+            Log::ERR_INSTRUCTION_IS_CONFLICTING(current.location(), mnemonic, describe(finding.conflict)));
+}
+
+void ConflictReports::reportFormat(Log::LogContext &log, const InstructionRecord &instruction) const {
+    const tables::AnalyzerEntry &entry = table_[instruction.entryIndex];
+    log.report(Log::ERR_WRONG_INSTRUCTION_FORMAT(instruction.location(), entry.mnemonic(), entry.format()));
 }
 
 std::string ConflictReports::describe(const Conflict &conflict) const {
@@ -99,38 +79,4 @@ std::string ConflictReports::describe(const Conflict &conflict) const {
         resource = VectorElements(mnemonic, registry_.ids().bytesPerPart).toElementIndex(std::move(resource));
     return conflictText(resource, registry_.isWritten(conflict.resource) ? "written" : "used", mnemonic,
                         line);
-}
-
-// The earlier instruction is the one whose operands don't fit.
-void ConflictReports::reportEarlierFormat(Log::LogContext &log, const Current &current,
-                                          const InstructionRecord &earlier) const {
-    const SourceLocation location = earlier.location();
-    const std::string_view mnemonic = table_[earlier.entryIndex].mnemonic();
-    for (const InstructionRecord &entry : unresolved_) {
-        if (!isSamePlace(entry, earlier) || table_[entry.entryIndex].mnemonic() != mnemonic)
-            continue;
-        bool areRegisters = true;
-        for (const std::string &operand : current.operands) {
-            if (registry_.groupOf(registry_.resourceId(operand)))
-                continue;
-            areRegisters = false;
-            log.report(Log::ERR_INVALID_REGISTER_PARAM(location, operand, mnemonic));
-        }
-        if (areRegisters)
-            log.report(
-                Log::ERR_WRONG_INSTRUCTION_FORMAT(location, mnemonic, table_[entry.entryIndex].format()));
-    }
-}
-
-void ConflictReports::reportCurrentFormat(Log::LogContext &log, const InstructionRecord &current,
-                                          std::string_view text) const {
-    const SourceLocation location = current.location();
-    const std::string_view mnemonic = table_[current.entryIndex].mnemonic();
-    for (const InstructionRecord &entry : unresolved_) {
-        if (isSamePlace(entry, current) && table_[entry.entryIndex].mnemonic() == mnemonic)
-            log.report(
-                Log::ERR_WRONG_INSTRUCTION_FORMAT(location, mnemonic, table_[entry.entryIndex].format()));
-        else
-            log.reportOnce(Log::ERR_INSTRUCTION_IS_CONFLICTING(location, mnemonic, text));
-    }
 }

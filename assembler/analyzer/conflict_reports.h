@@ -1,5 +1,4 @@
-// What the analysis found, kept until the end of the file: how a conflict is told depends on whether the
-// operands of its instructions fit their timings, anywhere in the file.
+// What the analysis found, kept until the end of the file: it is told only if the file has no other errors.
 #pragma once
 
 #include "assembler/analyzer/analyzer_table.h"
@@ -8,11 +7,9 @@
 #include "assembler/messages/log_context.h"
 #include "assembler/text/operands.h"
 
-#include <cstdint>
+#include <cstddef>
 #include <span>
 #include <string>
-#include <string_view>
-#include <unordered_set>
 #include <vector>
 
 class ConflictReports {
@@ -20,50 +17,29 @@ public:
     ConflictReports(const ChipVersion &chip, const AnalyzerTable &table, const ResourceRegistry &registry)
         : chip_(chip), table_(table), registry_(registry) {}
 
+    // A bundle runs in one or more passes, which find much the same. Once is enough.
     void beginBundle() { firstOfBundle_ = findings_.size(); }
-    // The instruction whose conflicts follow.
-    void begin(const InstructionRecord &current, std::span<const Operand> operands);
-    void addConflict(const Conflict &conflict);
-    // An instruction that left a use open. If it counts as unresolved at the end of the file, it is in
-    // conflict; of several, only the first one is.
-    void addOpenUse(const InstructionRecord &earlier);
-
-    // The instruction's operands fit no format of its mnemonic.
-    void addUnresolved(const InstructionRecord &instruction);
+    void beginPass() { firstOfPass_ = findings_.size(); }
+    void add(const InstructionRecord &current, std::span<const Operand> operands, const Conflict &conflict);
 
     void write(Log::LogContext &log) const;
 
 private:
-    struct Current {
-        explicit Current(const InstructionRecord &instruction) : instruction(instruction) {}
-
-        InstructionRecord instruction;
-        std::vector<std::string> operands; // in upper case; the source itself may be gone by then
-    };
     struct Finding {
-        size_t current; // in currents_
+        InstructionRecord current;
         Conflict conflict;
-        bool isOpenUse;
+        std::vector<std::string>
+            wrongOperands; // of the current instruction, if the earlier one is unresolved
     };
 
-    void add(const Conflict &conflict, bool isOpenUse);
-
-    void report(Log::LogContext &log, const Current &current, const Conflict &conflict) const;
+    void report(Log::LogContext &log, const Finding &finding) const;
+    void reportFormat(Log::LogContext &log, const InstructionRecord &instruction) const;
     std::string describe(const Conflict &conflict) const;
-    void reportEarlierFormat(Log::LogContext &log, const Current &current,
-                             const InstructionRecord &earlier) const;
-    void reportCurrentFormat(Log::LogContext &log, const InstructionRecord &current,
-                             std::string_view text) const;
-    bool isUnresolved(const InstructionRecord &instruction) const {
-        return unresolvedMnemonics_.contains(table_[instruction.entryIndex].mnemonic());
-    }
 
     const ChipVersion &chip_;
     const AnalyzerTable &table_;
     const ResourceRegistry &registry_;
-    std::vector<Current> currents_;
     std::vector<Finding> findings_;
     size_t firstOfBundle_ = 0; // in findings_
-    std::vector<InstructionRecord> unresolved_;
-    std::unordered_set<std::string_view> unresolvedMnemonics_;
+    size_t firstOfPass_ = 0;
 };

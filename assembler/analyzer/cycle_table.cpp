@@ -14,10 +14,6 @@ bool isUnit(const ResourceUse &use) {
     return 0 <= use.first && use.first < static_cast<int32_t>(unitCount);
 }
 
-bool isOpen(const ResourceUse &use) {
-    return use.first < 0;
-}
-
 bool isActive(const ScheduledInstruction &instruction, const ResourceUse &use, int64_t cycle) {
     return instruction.issueCycle + use.fromCycle <= cycle && cycle <= instruction.issueCycle + use.toCycle;
 }
@@ -26,6 +22,13 @@ bool mayOverlap(UseKind left, UseKind right) {
     return left == UseKind::Read || right == UseKind::Read ||
            (left == UseKind::WriteLow && right == UseKind::WriteHigh) ||
            (left == UseKind::WriteHigh && right == UseKind::WriteLow);
+}
+
+// Returns what was taken already.
+uint64_t claimBits(uint64_t &word, uint64_t bits) {
+    const uint64_t taken = word & bits;
+    word |= bits;
+    return taken;
 }
 
 // The uses of operands stand in front of the unit, those of the register ports that serve them behind it.
@@ -48,68 +51,59 @@ void visitInOrder(const std::vector<ResourceUse> &uses, Visit visit) {
 
 CycleTable::CycleTable(const ResourceRegistry &registry, uint32_t reach)
     : registry_(registry), cycleMask_(std::bit_ceil(reach + 2) - 1),
-      wordsPerCycle_(std::bit_ceil(static_cast<size_t>(registry.size()) / 64 + 1)),
+      wordsPerCycle_(static_cast<size_t>(registry.size()) / 64 + 1),
       busy_(static_cast<size_t>(cycleMask_ + 1) * wordsPerCycle_),
       recorded_(static_cast<size_t>(cycleMask_ + 1) * unitCount) {}
 
 void CycleTable::moveTo(int64_t cycle) {
-    const int64_t passed = std::min(cycle - now_, cycleMask_ + 1);
-    for (int64_t i = 0; i < passed; ++i)
-        std::fill_n(bitsOf(now_ + i), wordsPerCycle_, 0);
+    for (int64_t passed = now_; passed < cycle && passed <= lastBusy_; ++passed)
+        std::fill_n(bitsOf(passed), wordsPerCycle_, 0);
     now_ = cycle;
-    while (firstRecorded_ < nextRecorded_ &&
-           recorded_[firstRecorded_ % recorded_.size()].issueCycle + cycleMask_ < cycle)
+    while (firstRecorded_ < nextRecorded_ && recorded_[firstRecorded_ % recorded_.size()].lastCycle < cycle)
         ++firstRecorded_;
 }
 
 const std::vector<Conflict> &CycleTable::checkAndRecord(ScheduledInstruction &instruction) {
     conflicts_.clear();
-    if (!collectClaims(instruction))
+    if (!claim(instruction))
         findConflicts(instruction);
-    if (conflicts_.empty()) {
-        for (const Claim &claim : claims_)
-            *claim.word |= claim.bits;
+    if (conflicts_.empty())
         std::swap(recorded_[nextRecorded_++ % recorded_.size()], instruction);
-    }
     return conflicts_;
 }
 
-// Returns whether all that the instruction needs is free. Reads never collide, nor does the memory.
-bool CycleTable::collectClaims(const ScheduledInstruction &instruction) {
-    claims_.clear();
+// Returns whether all that the instruction needs was free. Reads never collide, nor does the memory. The
+// claims of an instruction that isn't recorded remain, which costs a closer look at others and no more.
+bool CycleTable::claim(ScheduledInstruction &instruction) {
+    const int32_t memory = registry_.ids().memory;
     uint64_t taken = 0;
+    int32_t lastOffset = 0;
     for (const ResourceUse &use : instruction.uses) {
-        if (use.kind == UseKind::Read || use.first == registry_.ids().memory)
+        lastOffset = std::max(lastOffset, use.toCycle);
+        if (use.kind == UseKind::Read || use.first == memory)
             continue;
-        for (int32_t cycle = use.fromCycle; cycle <= use.toCycle; ++cycle) {
-            uint64_t *words = bitsOf(instruction.issueCycle + cycle);
-            if (use.first == use.last && use.first >= 0) {
-                Claim claim = {words + use.first / 64, uint64_t{1} << use.first % 64};
-                taken |= *claim.word & claim.bits;
-                claims_.push_back(claim);
-            } else {
+        for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
+            uint64_t *words = bitsOf(instruction.issueCycle + offset);
+            if (use.first == use.last)
+                taken |= claimBits(words[use.first >> 6], uint64_t{1} << (use.first & 63));
+            else
                 taken |= claimRange(words, use);
-            }
         }
     }
-    return taken == 0 && std::ranges::none_of(instruction.uses, isOpen);
+    instruction.lastCycle = instruction.issueCycle + lastOffset;
+    lastBusy_ = std::max(lastBusy_, instruction.lastCycle);
+    return taken == 0;
 }
 
-uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) {
+uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) const {
     uint64_t taken = 0;
-    auto claim = [&](int32_t first, int32_t last) {
-        for (int32_t word = first / 64; word <= last / 64; ++word) {
-            uint64_t bits = ~uint64_t{0};
-            if (word == first / 64)
-                bits &= ~uint64_t{0} << first % 64;
-            if (word == last / 64)
-                bits &= ~uint64_t{0} >> (63 - last % 64);
-            taken |= words[word] & bits;
-            claims_.push_back({words + word, bits});
+    const auto claim = [&](int32_t first, int32_t last) {
+        while (first <= last) {
+            const int32_t end = std::min(first | 63, last); // of the word
+            taken |= claimBits(words[first >> 6], ~uint64_t{0} >> (63 - (end - first)) << (first & 63));
+            first = end + 1;
         }
     };
-    if (use.last < 0)
-        return 0;
     if (use.first <= use.last) {
         claim(std::max(use.first, 0), use.last);
     } else if (const ResourceRange *group = registry_.groupOf(use.first)) {
@@ -120,25 +114,35 @@ uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) {
 }
 
 void CycleTable::findConflicts(const ScheduledInstruction &instruction) {
+    std::vector<std::optional<Slot>> slots(
+        static_cast<size_t>(instruction.lastCycle - instruction.issueCycle + 1));
     for (size_t i = 0; i < instruction.uses.size(); ++i) {
         const ResourceUse &use = instruction.uses[i];
+        if (use.kind == UseKind::Read)
+            continue;
         for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
-            const Slot slot = slotAt(instruction.issueCycle + offset);
-            const bool hasOpen = std::ranges::find(slot, OpenResource, &SlotEntry::resource) != slot.end();
-            for (size_t k = 0; k < slot.size(); ++k) {
-                const SlotEntry &entry = slot[k];
-                if (entry.resource < use.first || entry.resource > use.last ||
-                    mayOverlap(entry.kind, use.kind))
-                    continue;
-                const ResourceRange *group = registry_.groupOf(entry.resource);
-                const bool isRegister = group && group == registry_.groupOf(use.first);
-                if (!isRegister && (entry.resource == registry_.ids().memory || hasOpen ||
-                                    readPortShared(slot, k, instruction, i)))
-                    continue;
-                conflicts_.push_back({entry.instruction->record, entry.resource});
+            std::optional<Slot> &slot = slots[static_cast<size_t>(offset)];
+            if (!slot)
+                slot = slotAt(instruction.issueCycle + offset);
+            for (size_t k = 0; k < slot->size(); ++k) {
+                const SlotEntry &entry = (*slot)[k];
+                if (use.first <= entry.resource && entry.resource <= use.last &&
+                    !mayOverlap(entry.kind, use.kind) && !isTolerated(*slot, k, instruction, i))
+                    conflicts_.push_back({entry.instruction->record, entry.resource});
             }
         }
     }
+}
+
+// Registers can't be shared; of the rest some can.
+bool CycleTable::isTolerated(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+                             size_t use) const {
+    const int32_t resource = slot[entry].resource;
+    const ResourceRange *group = registry_.groupOf(resource);
+    if (group && group == registry_.groupOf(instruction.uses[use].first))
+        return false;
+    return resource == registry_.ids().memory || readPortShared(slot, entry, instruction, use) ||
+           std::ranges::find(slot, OpenResource, &SlotEntry::resource) != slot.end();
 }
 
 // Two instructions can read through one port if one of them reads what the other reads, or a part of it.
@@ -165,6 +169,8 @@ CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
     Slot slot;
     for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
         const ScheduledInstruction &instruction = recorded_[i % recorded_.size()];
+        if (instruction.lastCycle < cycle)
+            continue;
         visitInOrder(instruction.uses, [&](const ResourceUse &use) {
             if (!isActive(instruction, use, cycle))
                 return;
@@ -183,16 +189,12 @@ CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
     return slot;
 }
 
-std::vector<InstructionRecord> CycleTable::openInLastCycle() const {
+std::optional<InstructionRecord> CycleTable::findUnresolved() const {
     int64_t lastCycle = now_;
-    for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
-        const ScheduledInstruction &instruction = recorded_[i % recorded_.size()];
-        for (const ResourceUse &use : instruction.uses)
-            lastCycle = std::max(lastCycle, instruction.issueCycle + use.toCycle);
-    }
-    std::vector<InstructionRecord> instructions;
+    for (size_t i = firstRecorded_; i < nextRecorded_; ++i)
+        lastCycle = std::max(lastCycle, recorded_[i % recorded_.size()].lastCycle);
     for (const SlotEntry &entry : slotAt(lastCycle))
-        if (entry.resource == OpenResource)
-            instructions.push_back(entry.instruction->record);
-    return instructions;
+        if (entry.resource == OpenResource && entry.instruction->record.isUnresolved)
+            return entry.instruction->record;
+    return std::nullopt;
 }

@@ -10,6 +10,7 @@
 #include "assembler/text/source_line.h"
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 // An analyzed instruction as messages need it.
@@ -20,6 +21,7 @@ struct InstructionRecord {
     uint16_t laneMask = 0;
     bool isPredicated = false;
     bool isInDelaySlots = false;
+    bool isUnresolved = false; // its operands fit no format of its mnemonic
 
     SourceLocation location() const { return {file, line}; }
     bool operator==(const InstructionRecord &) const = default;
@@ -29,6 +31,7 @@ struct InstructionRecord {
 struct ScheduledInstruction {
     InstructionRecord record;
     int64_t issueCycle = 0;
+    int64_t lastCycle = 0; // of its uses
     std::vector<tables::ResourceUse> uses;
 };
 
@@ -53,8 +56,8 @@ public:
     // Returns the conflicts with earlier instructions. Only an instruction without any is recorded, and
     // trades its uses for an old list.
     const std::vector<Conflict> &checkAndRecord(ScheduledInstruction &instruction);
-    // The instructions whose operands left a use open in the last cycle known so far.
-    std::vector<InstructionRecord> openInLastCycle() const;
+    // An unresolved instruction with an open use in the last cycle known so far.
+    std::optional<InstructionRecord> findUnresolved() const;
 
 private:
     struct SlotEntry {
@@ -64,18 +67,14 @@ private:
     };
     using Slot = std::vector<SlotEntry>;
 
-    // Bits of busy_ that an instruction needs.
-    struct Claim {
-        uint64_t *word;
-        uint64_t bits;
-    };
-
     uint64_t *bitsOf(int64_t cycle) {
         return &busy_[static_cast<size_t>(cycle & cycleMask_) * wordsPerCycle_];
     }
-    bool collectClaims(const ScheduledInstruction &instruction);
-    uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use);
+    bool claim(ScheduledInstruction &instruction);
+    uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use) const;
     void findConflicts(const ScheduledInstruction &instruction);
+    bool isTolerated(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+                     size_t use) const;
     bool readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                         size_t use) const;
     Slot slotAt(int64_t cycle) const;
@@ -84,10 +83,10 @@ private:
     int64_t cycleMask_;
     size_t wordsPerCycle_;
     int64_t now_ = 0;
+    int64_t lastBusy_ = 0;                       // cycle; all behind it are free
     std::vector<uint64_t> busy_;                 // a bit for each resource that is more than read, by cycle
     std::vector<ScheduledInstruction> recorded_; // a ring; enough for what can issue within reach
     size_t firstRecorded_ = 0;                   // counted from the beginning, as is the next one
     size_t nextRecorded_ = 0;
-    std::vector<Claim> claims_; // of the instruction that is checked, as are the conflicts
-    std::vector<Conflict> conflicts_;
+    std::vector<Conflict> conflicts_; // of the instruction that is checked
 };

@@ -68,8 +68,6 @@ void delayForAccumulator(std::vector<ResourceUse> &uses, size_t operandCount) {
 // Only the first such use is split; others occupy their resource throughout.
 void splitReadAndWrite(std::vector<ResourceUse> &uses) {
     auto use = std::ranges::find(uses, UseKind::ReadWrite, &ResourceUse::kind);
-    if (use == uses.end())
-        return;
     ResourceUse read = *use;
     read.kind = UseKind::Read;
     read.toCycle = read.fromCycle;
@@ -108,13 +106,11 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     }
     if (followsAccumulation && (variant->flags & ReadsAccumulator))
         delayForAccumulator(result.uses, operands.size());
-    splitReadAndWrite(result.uses);
-    const auto open = std::ranges::find(result.uses, -1, &ResourceUse::first);
-    result.isUnresolved = open != result.uses.end() && operands.size() != matched && operands.size() > 1;
-    // Some timings have a use more than operands. It must not reach into the resources with the lowest ids.
-    if (!result.isUnresolved)
-        for (ResourceUse &use : std::span(open, result.uses.end()))
-            use.last = use.first < 0 ? use.first : use.last;
+    if (variant->readsAndWrites)
+        splitReadAndWrite(result.uses);
+    result.hasOpenUse =
+        std::ranges::any_of(result.uses, [](const ResourceUse &use) { return use.first < 0; });
+    result.isUnresolved = result.hasOpenUse && operands.size() != matched && operands.size() > 1;
 }
 
 InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand &operand, int32_t entryIndex,
@@ -183,9 +179,10 @@ void InstructionResolver::bindRegister(ResourceUse &use, const NamedResource &op
         use.last = std::max((use.last + 1) / registry_.ids().bytesPerPart, 1) - 1;
     use.first = operand.id - use.first - 1;
     use.last += use.first;
-    const ResourceRange *group = registry_.groupOf(operand.id);
-    if (use.last > group->hi) // runs on from the first register
-        use.last = group->lo + use.last - group->hi - 1;
+    const ResourceIds &ids = registry_.ids();
+    const ResourceRange &group = ids.integerGroup.contains(operand.id) ? ids.integerGroup : ids.vectorGroup;
+    if (use.last > group.hi) // runs on from the first register
+        use.last = group.lo + use.last - group.hi - 1;
 }
 
 // False if the analysis can't go on behind this instruction.

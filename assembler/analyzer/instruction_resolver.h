@@ -16,7 +16,8 @@ struct ResolvedInstruction {
     int32_t entryIndex = 0;
     uint64_t flags = 0; // of the entry
     std::vector<tables::ResourceUse> uses;
-    bool isUnresolved = false;   // operands that fit no format left uses open
+    bool hasOpenUse = false;     // one without an operand; it begins with a negative resource
+    bool isUnresolved = false;   // because the operands fit no format
     bool changesTheLoop = false; // what runs next can't be told from the order of the code
 };
 

@@ -1,6 +1,6 @@
 // Assembles sources of growing size with orvaAsm and with the system's own assembler, in turn and on one
 // core, and prints lines a second and peak memory for each line. Both get the same number of instruction
-// lines.
+// lines. The last row shows the analyzer beside a run without it.
 #include "platform/library.h"
 
 #include <sched.h>
@@ -112,6 +112,12 @@ std::pair<Cost, Cost> compare(const std::vector<const char *> &one, const std::v
     return best;
 }
 
+void printRow(const char *name, int lines, const std::pair<Cost, Cost> &costs) {
+    const auto [our, their] = costs;
+    std::printf("%-18s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f\n", name, lines, lines / our.seconds,
+                lines / their.seconds, their.seconds / our.seconds, our.bytes / lines, their.bytes / lines);
+}
+
 } // namespace
 
 int main() {
@@ -125,17 +131,19 @@ int main() {
     std::filesystem::create_directory(folder);
     const std::string tool = platform::ownFolder() / "orvaAsm";
     const std::string ours = folder / "ours.s", theirs = folder / "theirs.s", object = folder / "object.o";
-    std::printf("%-16s %9s %12s %12s %6s %14s\n", "source", "lines", "orvaAsm", "as", "times",
+    std::printf("%-18s %9s %12s %12s %6s %14s\n", "source", "lines", "orvaAsm", "as", "times",
                 "bytes a line");
+    const std::vector<const char *> quick = {tool.c_str(), "--cv", "6540xx",      "-a",
+                                             ours.c_str(), "-o",   object.c_str()};
     for (const Case &source : cases) {
         writeSource(ours, vexla, source);
         writeSource(theirs, x86, source);
-        const auto [our, their] =
-            compare({tool.c_str(), "--cv", "6540xx", "-a", ours.c_str(), "-o", object.c_str()},
-                    {"as", "--64", theirs.c_str(), "-o", object.c_str()});
-        std::printf("%-16s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f\n", source.name, source.lines,
-                    source.lines / our.seconds, source.lines / their.seconds, their.seconds / our.seconds,
-                    our.bytes / source.lines, their.bytes / source.lines);
+        printRow(source.name, source.lines,
+                 compare(quick, {"as", "--64", theirs.c_str(), "-o", object.c_str()}));
     }
+    const Case &plain = cases[2];
+    writeSource(ours, vexla, plain);
+    printRow("with the analyzer", plain.lines,
+             compare({tool.c_str(), "--cv", "6540xx", ours.c_str(), "-o", object.c_str()}, quick));
     std::filesystem::remove_all(folder);
 }

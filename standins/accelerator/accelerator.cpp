@@ -63,6 +63,8 @@ void Accelerator::call(const Image &image) {
 }
 
 void Accelerator::run(const Image &kernel, const Dispatch &dispatch) {
+    if (kernel.threadId)
+        throw std::runtime_error("the kernel asks for its thread, and it shall run all of them");
     for (uint32_t core = 0; core < dispatch.cores; ++core) {
         startCore(kernel, dispatch, core);
         call(kernel);

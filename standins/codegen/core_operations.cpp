@@ -7,7 +7,7 @@ namespace codegen {
 
 llvm::Function *takeOver(llvm::Module &module, const char *name, const char *newName) {
     llvm::Function *function = module.getFunction(name);
-    if (!function || !function->isDeclaration())
+    if (!function || !function->isDeclaration() || function->use_empty())
         return nullptr;
     function->setName(newName);
     function->setAttributes({});

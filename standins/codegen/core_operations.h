@@ -8,7 +8,7 @@ class Module;
 namespace codegen {
 
 // Opens a declared function for a body of our own, under a name that isn't reserved for intrinsics. Null if
-// the module doesn't declare it.
+// the module doesn't call it.
 llvm::Function *takeOver(llvm::Module &module, const char *name, const char *newName);
 
 // Gives the operations that only the cores have their bodies.

@@ -251,6 +251,10 @@ TEST(Parser, Symbols) {
     EXPECT_EQ(describe("l")[3], LocalBinding);
     EXPECT_EQ(assemble(".global .Ia\n.code\n.Ia:").symbol("a").binding(), GlobalBinding);
     EXPECT_EQ(assemble(".weak a,,b,").object.elfSymbols.size(), 3u); // with the null symbol
+    // Where a function begins and ends says nothing about the labels of another section.
+    result = assemble(".code a\n.type f, @function\nf:\ng:\n.code b\n.Lfunc_begin0:\nNOP\n.Lfunc_end0:");
+    EXPECT_EQ(describe("f"), (Expected{0, 0, FunctionType, GlobalBinding}));
+    EXPECT_EQ(describe("g"), (Expected{0, 0, NoType, GlobalBinding}));
 
     check({
         {".global u\n.data d\na:\n.data e\nb:\n.size a\n.size a, b - a\n.size a, q - a\n.size a, 4*4\n.size "

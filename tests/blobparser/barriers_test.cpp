@@ -107,6 +107,13 @@ TEST(Barriers, ImpossibleSchedulesAreRefused) {
     EXPECT_EQ(one(0, 1, 1, "", "0x8000").result(), BP_RESULT_ERROR_INTERNAL);
     EXPECT_EQ(one(0, 1, 1, "0", "0").result(BP_FLAG_NO_BARRIER_WALK), BP_RESULT_SUCCESS);
 
+    for (const char *modes : {"", "1"}) {
+        Schedule crowded = one(0, 1, 1, "", "0");
+        crowded.task("0", ""); // more waits than consumers
+        crowded.modes = modes;
+        EXPECT_EQ(crowded.result(), BP_RESULT_ERROR_INTERNAL) << modes;
+    }
+
     Schedule twice = one(0, 1, 1, "", "0");
     twice.barrier(0, 1, 1);
     twice.modes = "1";

@@ -59,9 +59,19 @@ TEST(Memory, ExhaustionIsAResult) {
     EXPECT_GT(failuresOf([&] { return bpParserCreate(&desc, BP_FLAG_JRP, &created); }), 20);
     bpParserDestroy(created);
 
-    const Parser parser(blob, BP_FLAG_JRP);
-    Buffer image(parser.size(BP_BUFFER_INFERENCE));
-    EXPECT_GT(failuresOf([&] { return parser.fill(BP_BUFFER_INFERENCE, nullptr, image); }), 5);
+    const auto buildFailures = [&](uint64_t flags) {
+        const Parser parser(blob, BP_FLAG_JRP | flags);
+        Buffer image(parser.size(BP_BUFFER_INFERENCE));
+        const uint64_t address = 0;
+        bp_buffer_info_t info = {};
+        info.inputs = &address;
+        info.input_count = 1;
+        return failuresOf([&] { return parser.fill(BP_BUFFER_INFERENCE, &info, image); });
+    };
+    const int failures = buildFailures(0);
+    EXPECT_GT(failures, 5);
+    EXPECT_EQ(buildFailures(BP_FLAG_DUMP_INFERENCE), failures); // an image needs no dump
+    takeFile("dump.txt");
 }
 
 } // namespace

@@ -154,6 +154,22 @@ TEST(Merge, KernelsMoveWithTheirData) {
     EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
 }
 
+// Such a network's table has every place twice, those in the kernel data with the same offsets.
+TEST(Merge, KernelsOfNetworksWithOneSlice) {
+    const Item item(kernelNetwork);
+    bp_merge_item_t get = item.get();
+    get.input_arg_patches = get.output_arg_patches = 2;
+    const Merged merged({get, get});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    std::vector<int64_t> places;
+    for (size_t i = 0; i < merged.sizes[1] / 64; i++)
+        if (merged.patch(i).op == bp::JRP::patch_op_kernel_args)
+            places.push_back(merged.patch(i).dst_offset);
+    const int64_t first = 3200 + 8;
+    EXPECT_EQ(places, (std::vector<int64_t>{first, first, first + 36, first + 36, first + 4096, first + 4096,
+                                            first + 4132, first + 4132}));
+}
+
 TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
     const Item item(edited(minimalNetwork,
                            "task: {\n    src: -> task: {decompress: 1, src: | {associated_barriers: "

@@ -74,6 +74,38 @@ TEST(PatchTable, NamesEveryAddressOfTheImage) {
     EXPECT_EQ(entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))[2].src0_handle, 0u);
 }
 
+TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
+    const uint64_t input = 0x50000000;
+    const uint64_t output = 0x60000000;
+    bp_buffer_info_t info = {};
+    info.constants = 0x20000000;
+    info.scratch = 0x30000000;
+    info.inference = 0x10000000;
+    info.inputs = &input;
+    info.outputs = &output;
+    info.kernel_data = 0x40000000;
+    for (const std::string &text :
+         // A transfer from within the second constant.
+         {edited(minimalNetwork,
+                 "locale: GraphFile, locale_index: [0], -> locale: GraphFile, locale_index: [1], "
+                 "| data: {data_index: 0} -> data: {data_index: 32} | binary_data: [ -> "
+                 "binary_data: [{underlying_type: U8, length: 1, data: [1]}, | length: 64, data "
+                 "-> length: 96, data"),
+          // Performance packets are the device's own.
+          edited(kernelNetwork, "perf_packet_out: {locale: VPU_CMX_NN -> perf_packet_out: {locale: None")}) {
+        const Parser parser(blobOf(text), BP_FLAG_JRP);
+        const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
+        Buffer image = parser.filled(BP_BUFFER_INFERENCE);
+        EXPECT_NE(std::memcmp(image.data(), expected.data(), image.size()), 0);
+        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))) {
+            const uint64_t address = entry.src0_handle + entry.src0_offset;
+            if (entry.op == bp::JRP::patch_op_none)
+                std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
+        }
+        EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
+    }
+}
+
 TEST(PatchTable, HoldsWhatTheFlagsAskFor) {
     const auto entries = [](const std::string &text, uint64_t flags, const char *changes = "") {
         const Parser parser(blobOf(edited(text, changes)), BP_FLAG_JRP | flags);
@@ -104,6 +136,20 @@ TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {
     EXPECT_EQ(invariant.registers_.tensor_start, 0u);
     EXPECT_EQ(image.at<uint64_t>(0x6C0 + 0x18), 0xFEDCBAFFFEDCBAFFu);
     EXPECT_EQ(image.at<uint64_t>(0x150), 384u);
+}
+
+// What is patched is what is written: the first tile's part.
+TEST(PatchTable, SplitInputs) {
+    const std::string changes =
+        "kernel_height: 1 -> input_split: 1, kernel_height: 1 | 128, 16], locale: "
+        "VPU_CMX_NN, locale_index: [0] -> 128, 16], locale: VPU_CMX_NN, locale_index: "
+        "[0, 1]";
+    const Parser parser(blobOf(edited(minimalNetwork, changes)), BP_FLAG_JRP | BP_FLAG_PATCH_ACTIVATIONS);
+    parser.filled(BP_BUFFER_INFERENCE);
+    bp_buffer_info_t info = handles();
+    const auto entries = entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info));
+    EXPECT_EQ(entries[0].dst_offset, 0x540 + 0x5C);
+    EXPECT_EQ(entries[0].src0_offset, 0u);
 }
 
 TEST(PatchTable, OperandsOfElementwiseTasks) {

@@ -1,7 +1,13 @@
+#include "platform/error_stream.h"
 #include "platform/library.h"
 #include "platform/process.h"
 
+#include <csignal>
 #include <gtest/gtest.h>
+#include <iostream>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace {
 
@@ -31,6 +37,19 @@ TEST(Process, TellsAboutItself) {
     std::fclose(file);
 }
 
+TEST(ErrorStream, IsCapturedForAWhile) {
+    testing::internal::CaptureStderr();
+    {
+        const platform::ErrorStreamCapture capture;
+        std::fputs("one ", stderr);
+        EXPECT_EQ(capture.text(), "one ");
+        std::cerr << "two";
+        EXPECT_EQ(capture.text(), "one two");
+    }
+    std::fputs("three", stderr);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "three");
+}
+
 TEST(Process, DebuggerTextReachesTheSink) {
     std::string seen;
     platform::setDebuggerSink([&](std::string_view text) { seen += text; });
@@ -38,6 +57,22 @@ TEST(Process, DebuggerTextReachesTheSink) {
     platform::setDebuggerSink({});
     platform::writeToDebugger("lost");
     EXPECT_EQ(seen, "a line\n");
+}
+
+// Tools that trace system calls hand every signal on.
+TEST(Process, OutlivesATracerThatIsNoDebugger) {
+    const pid_t child = fork();
+    if (child == 0) {
+        ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        platform::breakIntoDebugger();
+        _exit(42);
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_TRUE(WIFSTOPPED(status) && WSTOPSIG(status) == SIGTRAP) << status;
+    ptrace(PTRACE_CONT, child, nullptr, SIGTRAP);
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 42) << status;
 }
 
 } // namespace

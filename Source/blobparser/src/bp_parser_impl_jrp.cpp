@@ -5,6 +5,7 @@
 #include "result.h"
 
 #include <cstring>
+#include <new>
 
 namespace bp::JRP {
 namespace {
@@ -72,8 +73,13 @@ __bp_result_t bp_parser_impl::build_inference(const buffer_info_t &info, uint64_
         // The addresses of the image's own arrays aren't patched yet: those are never marked.
         if (network_.flags_ & (BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS))
             relocations_.mark_places(image);
-        if (network_.flags_ & BP_FLAG_DUMP_INFERENCE)
+        if (!(network_.flags_ & BP_FLAG_DUMP_INFERENCE))
+            return;
+        try {
             dump_image(default_image_dump, dump_context(info, size, image));
+        } catch (const std::bad_alloc &) {
+            // The image doesn't depend on its dump.
+        }
     });
 }
 

@@ -73,7 +73,7 @@ private:
 
     void mapDpuTasks(const Copy &copy);
     void relocateDpuInvariant(const Copy &copy, const DpuTaskInfo &info, DPUInvariantRegisters &registers);
-    void relocateInput(const Copy &copy, const RelativeAddress &input, DPUInvariantRegisters &registers);
+    void relocateInput(const Copy &copy, const DpuTaskInfo &info, DPUInvariantRegisters &registers);
     void relocateOutput(const Copy &copy, const RelativeAddress &output, DPUInvariantRegisters &registers);
     void relocateWeights(const Copy &copy, const DpuTaskInfo &info, DPUInvariantRegisters &registers);
     void relocateOperands(const Copy &copy, const DpuTaskInfo &info, DPUInvariantRegisters &registers);

@@ -39,11 +39,7 @@ void QzCoreInferenceMapper::mapDpuTasks(const Copy &copy) {
 
 void QzCoreInferenceMapper::relocateDpuInvariant(const Copy &copy, const DpuTaskInfo &info,
                                                  DPUInvariantRegisters &registers) {
-    relocateInput(copy, info.input, registers);
-    if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS) && info.input.location == Location::cmx &&
-        info.operation != OperationClass::elementwise)
-        for (uint32_t &offset : registers.act_offset)
-            relocations_.record(list_cmx_sources, info.input, &offset, sizeof(offset));
+    relocateInput(copy, info, registers);
     relocateOutput(copy, info.output, registers);
     if (info.operation == OperationClass::elementwise)
         relocateOperands(copy, info, registers);
@@ -51,20 +47,25 @@ void QzCoreInferenceMapper::relocateDpuInvariant(const Copy &copy, const DpuTask
         relocateWeights(copy, info, registers);
 }
 
-void QzCoreInferenceMapper::relocateInput(const Copy &copy, const RelativeAddress &input,
+void QzCoreInferenceMapper::relocateInput(const Copy &copy, const DpuTaskInfo &info,
                                           DPUInvariantRegisters &registers) {
-    RelativeAddress first = input;
+    RelativeAddress first = info.input;
     const bool sparse = !has_bit(registers.kernel_pad_cfg, inputDenseBit);
     if (has_bit(registers.kernel_pad_cfg, inputSplitBit)) {
         constexpr uint32_t smallestSplit = 0x4000;
         first.index = 1;
-        RelativeAddress second = input;
+        RelativeAddress second = info.input;
         second.index = 2;
         if (sparse && registers.se_sp_size[0] >= smallestSplit)
             registers.se_sp_addr[1][1] = resolve(copy, second, second.sparsity_offset).address;
     }
     const uint32_t address = resolve(copy, first, first.data_offset).address;
-    std::fill(std::begin(registers.act_offset), std::end(registers.act_offset), address);
+    for (uint32_t &offset : registers.act_offset) {
+        offset = address;
+        if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS) && first.location == Location::cmx &&
+            info.operation != OperationClass::elementwise)
+            relocations_.record(list_cmx_sources, first, &offset, sizeof(offset));
+    }
     for (int i = 1; i < 4; i++)
         registers.se_sp_addr[i][0] = 0x20000;
     registers.base_offset_a = 0x200;

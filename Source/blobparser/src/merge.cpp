@@ -71,16 +71,30 @@ struct merged_sizes_t {
 constexpr uint64_t own_patches = 1 + arrayKinds;
 constexpr uint64_t first_array = firstMappedInference + sizeof(MappedInference);
 
+// Entries for places in the kernel data.
+bool is_argument_patch(const AddressPatchEntry &patch) {
+    return !patch.attr1 && patch.op == JRP::patch_op_kernel_args;
+}
+
+// The most bytes of entries that an item hands on: its table's share for one copy of the network, as only the
+// first copy is merged. Of the entries for kernel arguments the caller can ask for those of all copies.
+uint64_t patch_room(const item_t &item) {
+    const uint64_t copies = item.head->mapped_inference_count;
+    const uint64_t patches = std::count_if(item.patches.begin(), item.patches.end(),
+                                           [](const auto &patch) { return !patch.attr1; });
+    const uint64_t arguments = std::count_if(item.patches.begin(), item.patches.end(), is_argument_patch);
+    const uint64_t asked = std::min(item.argument_patches, arguments);
+    const uint64_t extra = asked - std::min(asked, arguments / copies);
+    return patches * sizeof(AddressPatchEntry) / copies + extra * sizeof(AddressPatchEntry);
+}
+
 merged_sizes_t measure(std::span<const item_t> items) {
     merged_sizes_t sizes;
     for (const item_t &item : items) {
         const ArrayCounts counts = arrayCounts(*item.mapped);
         for (size_t kind = 0; kind < barrierArray; kind++)
             sizes.counts[kind] += counts[kind];
-        // Only the first copy of a network goes into the merged image.
-        const uint64_t patches = std::count_if(item.patches.begin(), item.patches.end(),
-                                               [](const auto &patch) { return !patch.attr1; });
-        sizes.patch_table += patches * sizeof(AddressPatchEntry) / item.head->mapped_inference_count;
+        sizes.patch_table += patch_room(item);
         sizes.kernel_data += (item.kernel_data.size() + 4095) & ~uint64_t{4095};
     }
     sizes.counts[barrierArray] = items.size();
@@ -290,7 +304,7 @@ void merger_t::add_kernel_arguments(const item_t &item) {
     for (auto patch = item.patches.begin(); left > 0; ++patch) {
         if (patch == item.patches.end())
             fail_argument();
-        if (patch->attr1 || patch->op != JRP::patch_op_kernel_args)
+        if (!is_argument_patch(*patch))
             continue;
         AddressPatchEntry entry = *patch;
         entry.dst_offset += kernel_data_offset_;

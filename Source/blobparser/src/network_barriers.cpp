@@ -108,7 +108,11 @@ bool BarrierWalk::isReady(const BarrierLists &lists, uint32_t &satisfied) const 
         const uint32_t barrier = wait ? lists.waits->Get(satisfied) : lists.updates->Get(satisfied - waits);
         if (barrier >= configs_.size())
             bp::fail_format();
-        if (!owns(barrier) || (wait && remaining_[barrier].producer_count_ != 0))
+        const BarrierConfig &remaining = remaining_[barrier];
+        // A wait for a barrier whose consumers are through already is a mistake of the network: run() finds
+        // it.
+        const bool usedUp = wait && remaining.consumer_count_ == 0;
+        if (!(owns(barrier) || usedUp) || (wait && remaining.producer_count_ != 0))
             return false;
     }
     return true;

@@ -1,34 +1,30 @@
-/* Operands for which an instruction has an encoding but no timing, and elements of wide vector registers.
+/* Operands for which an instruction has an encoding but no timing.
 
-RUN: not orvaAsm --cv 8120xx %s -o %t.o 2>&1 | FileCheck %s
-RUN: not orvaAsm --cv 9240xx %s -o %t.o 2>&1 | FileCheck %s
+RUN: not orvaAsm --cv kt7x8x %s -o %t.o 2>&1 | FileCheck %s
 */
 .code .text
-BRU.RPIM 100 || CMU.CP.128.U16.U8 V1.0, I4
+BRU.RPIM 100 || CMU.CP.64.U8.U16 I16, V8.1
 NOP 9
-/* CHECK: ERROR: The CMU.CP.128.U16.U8 doesn't match the "cc" format from the instruction table  in file <{{.*}}formats.s> at line [[#@LINE-2]]
+/* CHECK: ERROR: The CMU.CP.64.U8.U16 doesn't match the "ii" format from the instruction table  in file <{{.*}}formats.s> at line [[#@LINE-2]]
 */
-/* Its timings have a use that none of its operands stands for. */
-CMU.COMPRESS.X8 V1, V2, I30
-IAU.ADD I5, I6, I7
+
+/* Nobody minds them where nothing else happens, */
+CMU.CP.128.U32.F32 V1, I11
 NOP 9
-/* Elements of one register are apart from each other, whatever their width, but not from the register. */
-LSU0.CP.16 V3.5, V7.1 || LSU1.CP.16 V3.6, V8.1
+/* but they are told first if something does. */
+CMU.CP.128.U32.F32 V1, I11
+CMU.ALIGNVEC V1, V2, V3, 4
 NOP 9
-LSU0.LDO.32 V3.0, I7, 0 || LSU1.LDO.32 V3.1, I7, 4
+CMU.CP.128.U32.F32 V1, I11
+LSU0.CP.128 V1, V3
 NOP 9
-LSU0.LDO.64 V3.6, I7, 8 || LSU1.LDO.64 V3.7, I7, 16
-NOP 9
-LSU0.CP.16 V3.5, V7.1 || LSU1.CP.16 V3.5, V8.1
-NOP 9
-LSU0.LDO.64 V3.6, I7, 8 || LSU1.LDO.64 V3.6, I7, 16
-NOP 9
-LSU0.CP.512 V3, V7 || LSU1.CP.32 V3.13, V8.1
-/* CHECK-NEXT: ERROR: Instruction LSU0.CP.16 is conflicting: {{$}}
-   CHECK-NEXT: V3.5 is already written at this cycle by LSU1.CP.16 at line [[#@LINE-6]].
-   CHECK-NEXT: ERROR: Instruction LSU0.LDO.64 is conflicting: {{$}}
-   CHECK-NEXT: V3.6 is already written at this cycle by LSU1.LDO.64 at line [[#@LINE-6]].
-   CHECK-NEXT: ERROR: Instruction LSU0.CP.512 is conflicting: {{$}}
-   CHECK-NEXT: V3.13 is already written at this cycle by LSU1.CP.32 at line [[#@LINE-6]].
-   CHECK-NOT: ERROR
+/* CHECK-NEXT: ERROR: Invalid register parameter 4 from the CMU.CP.128.U32.F32 instruction in file <{{.*}}formats.s> at line [[#@LINE-6]]
+   CHECK: ERROR: The CMU.CP.128.U32.F32 doesn't match the "vv" format from the instruction table  in file <{{.*}}formats.s> at line [[#@LINE-4]]
+*/
+
+/* That says nothing of other operands. */
+CMU.CP.128.U32.F32 V1, V2
+LSU0.CP.128 V1, V3
+/* CHECK: ERROR: Instruction LSU0.CP.128 is conflicting: {{$}}
+   CHECK-NEXT: V1.0 is already written at this cycle by CMU.CP.128.U32.F32 at line [[#@LINE-3]].
 */

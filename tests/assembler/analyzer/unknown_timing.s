@@ -2,6 +2,10 @@
 
 RUN: orvaAsm --cv 6540xx %s -o %t.o 2>&1 | FileCheck %s
 RUN: orvaAsm --cv 6540xx -a %s -o %t.a.o && cmp %t.o %t.a.o
+
+So does one that moves the end of a loop.
+
+RUN: sed '/^CMU.CLAMP/cCMU.CPIT B_LEND, I1' %s > %t.loop.s && orvaAsm --cv 6540xx %t.loop.s -o %t.o
 */
 .code .text
 SAU.MUL.I32 I1, I2, I3

@@ -262,4 +262,20 @@ TEST(Operations, GiveTheirExactResults) {
         }
 }
 
+TEST(Operations, DoublesAreNeverRearranged) {
+    const LoweredShader shader({.body = R"(
+@place = global double 1.0
+define void @main() {
+  %x = load double, double* @place
+  %y = fadd fast double %x, 2.0
+  store double %y, double* @place
+  ret void
+}
+)"},
+                               {});
+    EXPECT_TRUE(llvm::none_of(shader.module->getFunction("main")->front(), [](auto &instruction) {
+        return instruction.isBinaryOp() && instruction.getFastMathFlags().any();
+    }));
+}
+
 } // namespace

@@ -1,5 +1,6 @@
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_frontend/DXILSpreelLoweringPass.h"
+#include "dxil_frontend/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
@@ -87,6 +88,34 @@ TEST(Program, EveryThreadRunsOnceOnAnyNumberOfCores) {
         }
 }
 
+TEST(Program, OptionsChangeTheKernel) {
+    PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
+    auto countThreads = [] {
+        const Compiled kernel(countingShader, twoViews);
+        EXPECT_EQ(kernel.failure, "");
+        Accelerator device;
+        std::span<uint32_t> slots = device.memory().array<uint32_t>(48),
+                            count = device.memory().array<uint32_t>(1);
+        device.run(loadModule(device.memory(), *kernel.module),
+                   {{3, 2, 1}, 1, RootTable().view(describe(slots)).view(describe(count))});
+        return count[0];
+    };
+    for (const auto &[size, threads] : {std::pair{std::vector{2u, 1u, 1u}, 12u}, {{2, 1}, 48}}) {
+        const Setting forced(options.forceThreadGroupDims, size);
+        EXPECT_EQ(countThreads(), threads);
+    }
+    {
+        const Setting oneGroup(options.disableDispatchLoop, true);
+        EXPECT_EQ(countThreads(), 8u);
+    }
+    for (const auto &[wanted, size] : {std::pair{0u, 1024u}, {1, 1024}, {1500, 2048}, {8192, 8192}}) {
+        const Setting stack(options.shaderStackSize, wanted);
+        EXPECT_EQ(GetShaderStackSize(), size);
+    }
+    const Setting forHost(options.compileX86, true);
+    EXPECT_TRUE(Compiled(countingShader, twoViews).module->getNamedGlobal("__PAYLOAD_DATA")->isDeclaration());
+}
+
 // Each group adds up its threads' numbers in shared memory.
 TEST(Program, BarriersAndSharedMemory) {
     const ShaderText shader{.body = R"(
@@ -151,23 +180,58 @@ end:
     }
 }
 
+// A function that the entry calls may go by the name of one of the kernel's own pieces. Its group changes
+// from call to call, although it was a constant to the shader's compiler.
+TEST(Program, FunctionsBesideTheEntry) {
+    const Compiled kernel({.body = R"(
+define internal i32 @main_CF0() noinline nounwind readnone {
+  %group = call i32 @dx.op.groupId.i32(i32 94, i32 0)
+  ret i32 %group
+}
+define void @main() {
+  %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  call void @dx.op.barrier(i32 80, i32 9)
+  %group = call i32 @main_CF0() readnone
+  %id = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %place = mul i32 %id, 4
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 %place, i32 undef, i32 %group, i32 undef, i32 undef, i32 undef, i8 1)
+  ret void
+}
+)",
+                           .buffers = {rawBuffer(0)},
+                           .groupSize = "i32 2, i32 1, i32 1"},
+                          {RootParameter::view(uav, 0)});
+    ASSERT_EQ(kernel.failure, "");
+    Accelerator device;
+    std::span<uint32_t> groups = device.memory().array<uint32_t>(6);
+    device.run(loadModule(device.memory(), *kernel.module),
+               {.groups = {3, 1, 1}, .root = RootTable().view(describe(groups))});
+    EXPECT_EQ(std::vector(groups.begin(), groups.end()), (std::vector<uint32_t>{0, 0, 1, 1, 2, 2}));
+}
+
 struct Wrong {
     const char *code;
     const char *reason;
 };
 
 const std::vector<Wrong> wrongOperations = {
-    {"%a = call float @dx.op.other(i32 83, float 1.0) %b = fadd float %a, %a", "banned opcodes"},
-    {"%a = call float @dx.op.other(i32 300, float 1.0) %b = fadd float %a, %a", "opcode not implemented"},
-    {"call void @dx.op.textureStore(i32 67, %Handle %raw, i32 0)", "opcode not implemented"},
-    {"%a = call float @dx.op.other(i32 %id, float 1.0) %b = fadd float %a, %a", "opcode not implemented"},
+    {"%a = call float @dx.op.other(i32 83, float 1.0) %b = fadd float %a, %a", "isn't supported"},
+    {"%a = call float @dx.op.other(i32 300, float 1.0) %b = fadd float %a, %a", "isn't supported"},
+    {"call void @dx.op.textureStore(i32 67, %Handle %raw, i32 0)", "isn't supported"},
+    {"%a = call float @dx.op.other(i32 %id, float 1.0) %b = fadd float %a, %a", "isn't supported"},
     {"%a = call float @dx.op.short(i32 6)", "operand 1 is missing"},
     {"%a = call i32 @dx.op.threadId.i32(i32 93, i32 3)", "operand 1 is out of range"},
     {"%a = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 %id)", "operand 1 isn't a constant"},
     {"%a = call float @dx.op.other(i32 30, float 1.0)", "operands of a wrong type"},
     {"%a = call i32 @dx.op.threadId.i32(i32 6, i32 1)", "operands of a wrong type"},
     {"%a = call float @dx.op.other(i32 8, float 1.0)", "the result has a wrong type"},
-    {"%a = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %typed, i32 0, i32 undef)", "RawBuffer"},
+    {"%a = call float @dx.op.bits(i32 31, i32 7)", "the result has a wrong type"},
+    {"%a = call float @dx.op.bits(i32 95, i32 0)", "the result has a wrong type"},
+    {"ret void\ndead:\n%a = call i32 @dx.op.threadId.i32(i32 127, i32 %a)\nbr label %dead\nunused:",
+     "operands of a wrong type"},
+    {"call void @synchronise()", "is used outside the shader's entry function"},
+    {"%a = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %typed, i32 0, i32 undef)",
+     "only raw and structured buffers"},
     {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 7, i32 0, i1 false)", "no such resource"},
     {"%a = call %Handle @dx.op.createHandle(i32 57, i8 3, i32 0, i32 0, i1 false)",
      "unsupported resource class!"},
@@ -179,7 +243,7 @@ const std::vector<Wrong> wrongOperations = {
      "Resource not found!"},
     {"%a = select i1 true, %Handle %raw, %Handle %raw", "a buffer's handle is used by something other"},
     {"%a = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %raw, i32 0, i32 undef, i8 5, i32 4)",
-     "instMask"},
+     "the mask of components"},
     {"%a = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %raw, i32 0, i32 undef, i8 1, i32 3)",
      "the alignment isn't a power of two"},
     {"%a = call i32 @dx.op.bufferUpdateCounter(i32 70, %Handle %structured, i8 1)", "no counter"},
@@ -203,8 +267,13 @@ Compiled compileOperation(const std::string &code) {
     return Compiled({.body = R"(
 declare float @dx.op.other(i32, float)
 declare float @dx.op.short(i32)
+declare float @dx.op.bits(i32, i32)
 declare float @dx.op.unused(i32, float) readnone
 declare void @dx.op.textureStore(i32, %Handle, i32)
+define internal void @synchronise() {
+  call void @dx.op.barrier(i32 80, i32 9)
+  ret void
+}
 define void @main() {
   %id = call i32 @dx.op.threadId.i32(i32 93, i32 0)
   %raw = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
@@ -224,6 +293,15 @@ TEST(Program, WhatCannotBeLoweredFailsTheCompile) {
     }
     EXPECT_EQ(compileOperation("%a = call float @dx.op.unused(i32 83, float 1.0)").failure, "")
         << "nothing is lost without it";
+}
+
+TEST(Program, WhatLlvmGaveUpOnIsLeftAlone) {
+    llvm::LLVMContext context;
+    const auto module = parse("define void @main() {\n ret void\n}\n", context);
+    std::string failure;
+    RunGuarded(*module, failure, [] { throw LlvmError("stuck"); });
+    EXPECT_EQ(failure, "stuck");
+    EXPECT_FALSE(module->getFunction("main")->empty());
 }
 
 TEST(Program, WrongDescriptionsFailTheCompile) {
@@ -249,7 +327,7 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
         {with("!dx.entryPoints = !{!2}", "!dx.entryPoints = !{!2, !2}"), "EntryPoint.size() == 1"},
         {with("!{void ()* @main", "!{null"), "the entry point has no function"},
         {with("!{void ()* @main", "!{i32 1"), "isn't a function"},
-        {with("i32 4, !{", "i32 8, !{"), "extraProp not found"},
+        {with("i32 4, !{", "i32 8, !{"), "how large its thread groups are"},
         {with("i32 1, i32 1, i32 1}", "i32 1, i32 1}"), "wrong operand 2"},
         {with("i32 1, i32 1, i32 1}", "i32 0, i32 1, i32 1}"), "the thread group's size"},
         {with("i32 1, i32 1, i32 1}", "i32 65536, i32 65536, i32 1}"), "the thread group's size"},

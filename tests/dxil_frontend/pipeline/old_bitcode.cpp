@@ -11,13 +11,14 @@ using Record = SmallVector<uint64_t, 16>;
 
 class Writer {
 public:
-    std::string write() {
+    std::string write(StringRef dataLayout) {
         for (unsigned byte : {0x42, 0x43, 0xC0, 0xDE})
             stream_.Emit(byte, 8);
         stream_.EnterSubblock(bitc::MODULE_BLOCK_ID, 3);
         emit(bitc::MODULE_CODE_VERSION, {1}); // operands count back from the instruction
         writeTypes();
         emit(bitc::MODULE_CODE_TRIPLE, text("dxil-ms-dx"));
+        emit(bitc::MODULE_CODE_DATALAYOUT, text(dataLayout));
         // Type, calling convention, is a declaration, linkage, and eleven that don't matter.
         emit(bitc::MODULE_CODE_FUNCTION, {functionType, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
         emit(bitc::MODULE_CODE_FUNCTION, {operationType, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
@@ -117,6 +118,6 @@ private:
 
 } // namespace
 
-std::string writeOldBitcode() {
-    return Writer().write();
+std::string writeOldBitcode(const std::string &dataLayout) {
+    return Writer().write(dataLayout);
 }

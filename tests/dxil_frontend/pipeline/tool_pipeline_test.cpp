@@ -16,14 +16,16 @@
 #include <csignal>
 #include <cstring>
 #include <gmock/gmock.h>
+#include <map>
 #include <random>
+#include <set>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 using recorder::Answer;
 using recorder::Call;
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
@@ -218,8 +220,8 @@ TEST_F(ToolPipeline, KnowsTheGenerations) {
         EXPECT_TRUE(compiler.CreateCompiler(&platform, &handle));
         EXPECT_FALSE(compile(program));
         EXPECT_TRUE(notes.calls.empty());
-        EXPECT_EQ(messages, "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline(349): ASSERT: "
-                            "Unknown/unsupported product family\n\tOrvaToolsArch\n");
+        EXPECT_EQ(messages, "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline(349): ASSERT: \n"
+                            "\tOrvaToolsArch\n\tUnknown/unsupported product family\n");
     }
 }
 
@@ -285,6 +287,22 @@ TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
     }
 }
 
+// On a data layout that it doesn't understand LLVM gives up instead of reporting an error. What it worked on
+// can't be released then, so this happens in a process of its own.
+TEST_F(ToolPipeline, OutlivesWhatLlvmGivesUpOn) {
+    const std::string bitcode = writeOldBitcode("e-p:7");
+    const auto compiles = [&](const std::string &part) {
+        return compiler.CompileShader(&handle, part.data(), 0, &result, nullptr);
+    };
+    const auto isOutlived = [&] {
+        const bool isRefused = !compiles(dxil::makeProgramPart(bitcode)) && isResultUntouched();
+        vectoriser = [&](const Call &) { return Answer{true, bitcode}; };
+        return isRefused && compiles(program);
+    };
+    EXPECT_EXIT(_exit(isOutlived() ? 0 : 1), testing::ExitedWithCode(0),
+                "^Missing alignment specification for pointer in datalayout string\n$");
+}
+
 TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
     const char *width = "1";
     vectoriser = [&](const Call &) { return Answer{true, vectorised(width)}; };
@@ -299,12 +317,40 @@ TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
 }
 
 TEST_F(ToolPipeline, AnotherCompileMayEndVectorisingMeanwhile) {
-    vectoriser = [&](const Call &) {
-        PlexJit::compilerOptions.enableSpreel = false;
-        return Answer{true, vectorised("1")};
+    const auto lower = [&](bool endsMeanwhile) {
+        vectoriser = [=](const Call &) {
+            PlexJit::compilerOptions.enableSpreel = !endsMeanwhile;
+            return Answer{true, vectorised("4")};
+        };
+        EXPECT_TRUE(isVectorised());
+        return std::ranges::find(notes.calls, "orvaCompile", &Call::tool)->inputs[0];
     };
-    EXPECT_TRUE(isVectorised());
+    const std::string undisturbed = lower(false);
+    EXPECT_TRUE(lower(true) == undisturbed);
     PlexJit::compilerOptions.enableSpreel = true;
+}
+
+// A tool's release entry frees what it returned to anybody.
+TEST_F(ToolPipeline, EachToolServesOneCompileAtATime) {
+    notes.answer = [this](const Call &call) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return answer(call);
+    };
+    const auto compileAgain = [&] {
+        for (int i = 0; i < 5; ++i) {
+            CompileResult own{};
+            EXPECT_TRUE(compiler.CompileShader(&handle, program.data(), 0, &own, nullptr));
+            compiler.FreeCompileResult(&own);
+        }
+    };
+    std::thread other(compileAgain);
+    compileAgain();
+    other.join();
+    std::map<std::string, bool> isInUse;
+    for (const Call &call : notes.calls) {
+        const bool isRelease = call.entry == "freeResults" || call.entry == "releaseDxilSpreelBuffer";
+        EXPECT_EQ(std::exchange(isInUse[call.tool], !isRelease), isRelease) << call.tool;
+    }
 }
 
 TEST_F(ToolPipeline, CompilersComeAndGo) {
@@ -349,25 +395,68 @@ extern "C" __attribute__((visibility("default"))) const char *__asan_default_opt
     return "handle_segv=0:handle_sigbus=0";
 }
 
+// Threads that pass their numbers on through shared memory.
+const std::string busyShader = R"(
+@shared = external addrspace(3) global [8 x i32], align 4
+declare i32 @dx.op.threadIdInGroup.i32(i32, i32)
+declare void @dx.op.barrier(i32, i32)
+define void @main() {
+  %id = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 0)
+  %own = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 %id
+  store i32 %id, i32 addrspace(3)* %own
+  br label %step
+step:
+  %width = phi i32 [ 4, %0 ], [ %half, %step ]
+  call void @dx.op.barrier(i32 80, i32 9)
+  %other = xor i32 %id, %width
+  %theirs = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 %other
+  %read = load i32, i32 addrspace(3)* %theirs
+  call void @dx.op.barrier(i32 80, i32 9)
+  store i32 %read, i32 addrspace(3)* %own
+  %half = lshr i32 %width, 1
+  %more = icmp ne i32 %half, 0
+  br i1 %more, label %step, label %end
+end:
+  ret void
+}
+)" + shader.substr(shader.find("!dx.entryPoints"));
+
 // Whatever a program part holds, it doesn't end the process by itself. LLVM's reader can still crash on a
 // broken module, which is why program parts have to come from a runtime that has validated them.
 TEST_F(ToolPipeline, SurvivesSpoiltPrograms) {
+    std::string text = busyShader;
+    text.replace(text.find("@Blur"), 5, "@main");
+    const std::string busy = dxil::assembleProgram(text);
+    ASSERT_TRUE(compile(busy)) << messages;
+
+    std::set<int> crashSignals = {SIGSEGV, SIGBUS};
+#ifndef NDEBUG
+    // Assertions in LLVM's headers notice some of the crashes before they happen.
+    crashSignals.insert(SIGABRT);
+#endif
     std::minstd_rand random(1);
     int crashes = 0;
     constexpr int programs = 200;
     for (int i = 0; i < programs; ++i) {
-        std::string part = i % 2 ? program : dxil::makeProgramPart(writeOldBitcode());
+        std::string part = i % 2 ? busy : dxil::makeProgramPart(writeOldBitcode());
         for (unsigned flips = 1 + random() % 4; flips != 0; --flips)
             part[24 + random() % (part.size() - 24)] ^= static_cast<char>(1 << random() % 8);
         const pid_t child = fork();
         if (child == 0) {
             alarm(20);
+            // When the vectoriser is asked, the module has been read and found sound: from here on a crash is
+            // our own.
+            vectoriser = [](const Call &) {
+                for (const int fault : {SIGSEGV, SIGBUS, SIGABRT})
+                    std::signal(fault, [](int) { _exit(1); });
+                return Answer{false, ""};
+            };
             compile(part);
             _exit(42);
         }
         int status = 0;
         ASSERT_EQ(waitpid(child, &status, 0), child);
-        if (WIFSIGNALED(status) && (WTERMSIG(status) == SIGSEGV || WTERMSIG(status) == SIGBUS))
+        if (WIFSIGNALED(status) && crashSignals.contains(WTERMSIG(status)))
             ++crashes;
         else
             EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 42)

@@ -5,6 +5,7 @@
 
 #include <llvm/IR/Function.h>
 #include <llvm/IR/Module.h>
+#include <llvm/Support/FileSystem.h>
 
 namespace PlexJit {
 
@@ -15,6 +16,11 @@ void DumpModuleIR(const llvm::Module &module, llvm::StringRef stage);
 
 // The process's dump folder, which it creates.
 std::filesystem::path GetJitterDumpDir();
+
+// Writes a text that only a person reads. One that can't be written is left out silently: that costs the
+// text, not the compile.
+void WriteDiagnosticFile(const std::filesystem::path &path, llvm::sys::fs::OpenFlags flags,
+                         llvm::function_ref<void(llvm::raw_ostream &)> write);
 
 // A name from a shader as one element of a path: what isn't a letter, a digit, `_`, `.` or `-` becomes `_`.
 std::string SafeFileName(llvm::StringRef name);

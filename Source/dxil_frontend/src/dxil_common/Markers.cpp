@@ -14,6 +14,13 @@ bool IsCallOf(const llvm::Instruction *instruction, llvm::StringRef namePrefix) 
     return callee && callee->getName().startswith(namePrefix);
 }
 
+bool IsPassMarker(llvm::StringRef name) {
+    using namespace marker;
+    return llvm::any_of(
+        std::initializer_list<llvm::StringRef>{barrier, spill, fill, contextAlloc, threadIdInGroup},
+        [&](llvm::StringRef prefix) { return name.startswith(prefix); });
+}
+
 llvm::Function *DeclareMarker(llvm::Module &module, llvm::StringRef name, llvm::Type *result,
                               llvm::ArrayRef<llvm::Type *> parameters) {
     return llvm::Function::Create(llvm::FunctionType::get(result, parameters, false),

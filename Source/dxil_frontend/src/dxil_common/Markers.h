@@ -39,6 +39,9 @@ inline constexpr char spillFillTotalSize[] = "spillFillTotalSize";
 // later declarations of a marker, so a marker is recognised by how its name begins.
 bool IsCallOf(const llvm::Instruction *instruction, llvm::StringRef namePrefix);
 
+// Whether only a pass may call a function of that name. The others can also come with a shader.
+bool IsPassMarker(llvm::StringRef name);
+
 // Declares the marker anew, under a numbered name if the module has one of that name.
 llvm::Function *DeclareMarker(llvm::Module &module, llvm::StringRef name, llvm::Type *result,
                               llvm::ArrayRef<llvm::Type *> parameters);
@@ -50,11 +53,11 @@ bool IsContinuation(const llvm::Function &function, const llvm::Function &entry)
 uint32_t GetMetadataInt(const llvm::Function &function, llvm::StringRef name);
 // The number in the module's named metadata; 0 without it.
 uint32_t GetNamedMetadataInt(const llvm::Module &module, llvm::StringRef name);
+void SetNamedMetadataInt(llvm::Module &module, llvm::StringRef name, uint32_t value);
+
 // The vector widths that a warp can have.
 inline bool IsSupportedSimdWidth(uint32_t width) {
     return width == 1 || width == 2 || width == 4 || width == 8 || width == 16;
 }
-
-void SetNamedMetadataInt(llvm::Module &module, llvm::StringRef name, uint32_t value);
 
 } // namespace PlexJit

@@ -128,12 +128,9 @@ bool CreateRootSignature(const D3D12DDIARG_CREATE_ROOT_SIGNATURE *argument, Root
     }
     layout->totalSize = static_cast<uint32_t>(end);
 
-    if (signature.numStaticSamplers != 0) {
-        static bool enabled = true;
-        ReportAssert(false, enabled,
-                     "pRTL->NumStaticSamplers == 0 && \"This device does not support samplers!\"",
-                     "Source/dxil_frontend/src/dxil_common/ProcessRootSignature", 630, "CreateRootSignature");
-    }
+    if (signature.numStaticSamplers != 0)
+        FailAssert("pRTL->NumStaticSamplers == 0 && \"This device does not support samplers!\"",
+                   "Source/dxil_frontend/src/dxil_common/ProcessRootSignature", 630, "CreateRootSignature");
 
     out->layout = layout.release();
     out->offsets = offsets.release();

@@ -113,3 +113,13 @@ bool ReportAssert(bool checkDebugger, bool &enabled, const char *expression, con
         return enabled && (!checkDebugger || platform::isDebuggerAttached());
     return askUser(enabled, text, expression, file, line);
 }
+
+void FailAssert(const char *expression, const char *file, unsigned line, const char *function,
+                const char *message) {
+    // Only the dialog clears it, and these reports never ask.
+    static bool enabled = true;
+    const bool stop = message ? ReportAssert(false, enabled, expression, file, line, function, "%s", message)
+                              : ReportAssert(false, enabled, expression, file, line, function);
+    if (stop)
+        platform::breakIntoDebugger();
+}

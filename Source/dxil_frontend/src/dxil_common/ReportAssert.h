@@ -9,3 +9,8 @@
 bool ReportAssert(bool checkDebugger, bool &enabled, const char *expression, const char *file, unsigned line,
                   const char *function, const char *format = nullptr, ...)
     __attribute__((format(printf, 7, 8)));
+
+// What a site does that finds such a thing: it reports the broken condition, or with an empty expression the
+// message, and stops in the debugger if one is attached.
+void FailAssert(const char *expression, const char *file, unsigned line, const char *function,
+                const char *message = nullptr);

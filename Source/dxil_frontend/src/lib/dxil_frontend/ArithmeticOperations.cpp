@@ -8,8 +8,9 @@ using llvm::Value;
 
 namespace {
 
+// Always a new value: in code that never runs, x can be the very call that this replaces.
 Value *cast(IrBuilder &builder, llvm::Instruction::CastOps operation, Value *x, llvm::Type *type) {
-    if (!llvm::CastInst::castIsValid(operation, x->getType(), type))
+    if (x->getType() == type || !llvm::CastInst::castIsValid(operation, x->getType(), type))
         throw LoweringError("operands of a wrong type");
     return builder.CreateCast(operation, x, type);
 }
@@ -49,8 +50,11 @@ void DXILLoweringPass::EmitUnaryOp(llvm::CallInst *call, uint32_t opcode) {
     Value *x = Operand(call, 1);
     if (opcode <= 29)
         CheckFloats(call, 1, 1);
-    else if (opcode <= 34)
+    else if (opcode <= 34) {
         CheckIntegers(call, 1, 1);
+        if (!type->isIntegerTy())
+            throw LoweringError("the result has a wrong type");
+    }
 
     auto emit = [&]() -> Value * {
         switch (opcode) {

@@ -20,7 +20,6 @@
 
 #include <cstdio>
 
-#include <llvm/IR/DebugInfo.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 
 namespace PlexJit {
@@ -59,14 +58,13 @@ bool Barriers::runOnModule(llvm::Module &module) {
     SetNamedMetadataInt(module, moduleNumber::hasBarriers, !barriers.empty());
     if (barriers.empty())
         return changed;
-    // A variable's debug records would tie the continuations to one another.
-    llvm::stripDebugInfo(*entry);
     for (uint32_t number = 1; llvm::CallInst * barrier : barriers)
         SetBarrierNumber(*builder, barrier, number++);
 
     Continuations continuations(*entry, barriers);
     DumpFunctionIR(*entry, "barriers.splitblocks");
     InsertSpills(continuations);
+    DumpFunctionIR(*entry, "barriers.pre_fixup_fills");
     continuations.declare(*builder);
     std::map<uint32_t, llvm::Function *> states;
     for (Continuation &continuation : continuations) {
@@ -75,6 +73,7 @@ bool Barriers::runOnModule(llvm::Module &module) {
         AllocasToContextMalloc(*builder, *continuation.function);
         states[continuation.id] = continuation.function;
     }
+    DumpFunctionIR(*entry, "barriers.fixup_fills");
     BuildStateMachine(*builder, *entry, states);
     DumpFunctionIR(*entry, "barriers");
     return true;

@@ -22,8 +22,10 @@ llvm::StructType *resultStruct(const llvm::CallInst *call) {
 
 uint32_t componentMask(const llvm::CallInst *call, unsigned operand, const char *function) {
     const uint32_t instMask = ConstantOperand(call, operand, UINT32_MAX);
-    if (instMask >= 16 || (instMask & (instMask + 1)) != 0)
-        FailLowering(function, "(instMask < 16) && ((instMask & (instMask + 1)) == 0)", "");
+    if (instMask >= 16 || (instMask & (instMask + 1)) != 0) {
+        ReportLowering(function, "(instMask < 16) && ((instMask & (instMask + 1)) == 0)", "");
+        throw LoweringError("the mask of components isn't 0, 1, 3, 7 or 15");
+    }
     return instMask;
 }
 
@@ -86,11 +88,13 @@ llvm::Value *loadComponents(IrBuilder &builder, const Components &components, ll
 
 const ResourceRecord &DXILLoweringPass::AccessedBuffer(llvm::CallInst *call, const char *function) const {
     const ResourceRecord &resource = GetResource(Operand(call, 1));
-    if (resource.shape != ResourceRecord::rawBuffer && resource.shape != ResourceRecord::structuredBuffer)
-        FailLowering(function,
-                     "(resourceInfo.shape == DxilResource::Kind::RawBuffer) || "
-                     "(resourceInfo.shape == DxilResource::Kind::StructuredBuffer)",
-                     "");
+    if (resource.shape != ResourceRecord::rawBuffer && resource.shape != ResourceRecord::structuredBuffer) {
+        ReportLowering(function,
+                       "(resourceInfo.shape == DxilResource::Kind::RawBuffer) || "
+                       "(resourceInfo.shape == DxilResource::Kind::StructuredBuffer)",
+                       "");
+        throw LoweringError("only raw and structured buffers can be accessed");
+    }
     return resource;
 }
 
@@ -167,8 +171,8 @@ void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
 llvm::Value *DXILLoweringPass::LoadConstants(const ResourceRecord &buffer, llvm::Value *offset,
                                              llvm::Type *type) {
     llvm::Align alignment = module->getDataLayout().getABITypeAlign(type);
-    // The payload aligns the root table's constants to their words only.
-    if (buffer.inRootTable)
+    // Root constants lie in the payload, which aligns its fields to 4 bytes only.
+    if (!buffer.descriptor)
         alignment = std::min(alignment, llvm::Align(4));
     llvm::LoadInst *load =
         builder->CreateAlignedLoad(type, ByteAddress(buffer.base, offset, type), alignment);

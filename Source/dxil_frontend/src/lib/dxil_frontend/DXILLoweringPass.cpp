@@ -1,6 +1,7 @@
 #include "dxil_frontend/DXILLoweringPass.h"
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Markers.h"
 #include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/PassRegistration.h"
 
@@ -62,11 +63,14 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
     if (entry->isDiscardableIfUnused())
         FailLowering(name, "", "the entry point isn't visible outside its module");
 
+    if (!entry->getReturnType()->isVoidTy())
+        FailLowering(name, "", "the entry point has a result");
+
     if (entry->getName() == "main") {
         if (!entry->use_empty())
             FailLowering(name, "entry->use_empty()", "Unexpected use of entrypoint function");
-        if (!entry->getReturnType()->isVoidTy() || !entry->arg_empty())
-            FailLowering(name, "", "the entry point has parameters or a result");
+        if (!entry->arg_empty())
+            FailLowering(name, "", "the entry point has parameters");
         auto *type = llvm::FunctionType::get(builder->getVoidTy(), {builder->getInt8PtrTy()}, false);
         llvm::Function *kernel = llvm::Function::Create(type, entry->getLinkage(), "", program);
         kernel->getArg(0)->setName("pArg");
@@ -80,6 +84,13 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
         entry = kernel;
     }
     entry->setSection(entrySection);
+    // The passes know a kernel's pieces and their own markers by their names.
+    for (llvm::Function &function : program) {
+        if (PlexJit::IsContinuation(function, *entry))
+            function.setName("helper");
+        if (PlexJit::IsPassMarker(function.getName()))
+            throw LoweringError("\"" + function.getName().str() + "\" isn't for shaders");
+    }
 }
 
 void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {
@@ -118,7 +129,8 @@ const EntryProperty &DXILLoweringPass::GetExtraProp(int32_t tag) const {
     for (const EntryProperty &property : EntryPoint.front().properties)
         if (property.tag == tag)
             return property;
-    FailLowering("DXILLoweringPass::GetExtraProp", "", "extraProp not found");
+    ReportLowering("DXILLoweringPass::GetExtraProp", "", "extraProp not found");
+    throw LoweringError("the shader doesn't say how large its thread groups are");
 }
 
 uint32_t DXILLoweringPass::GetGroupSize(uint32_t dimension) const {

@@ -17,7 +17,7 @@ class Builder;
 
 // Where a buffer lies, as values of the function that made its handle. What a buffer doesn't have is null.
 struct ResourcePointers {
-    llvm::Value *descriptor = nullptr; // the address of its descriptor
+    llvm::Value *descriptor = nullptr; // the address of its descriptor; root constants have none
     llvm::Value *base = nullptr;       // i8*
     llvm::Value *size = nullptr;       // i32, in bytes
     llvm::Value *counter = nullptr;    // i32*
@@ -29,7 +29,6 @@ struct ResourceRecord : ResourcePointers {
 
     uint32_t shape = rawBuffer;
     uint32_t stride = 1;
-    bool inRootTable = false; // the payload aligns its fields to 4 bytes only
 };
 
 // Turns the DXIL program of one compute shader into a kernel for the VEXLA cores:

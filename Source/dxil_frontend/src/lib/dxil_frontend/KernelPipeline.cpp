@@ -7,6 +7,7 @@
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "dxil_frontend/KernelShaping.h"
+#include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/OrvaPassManager.h"
 #include "dxil_frontend/OrvaTTIImpl.h"
 
@@ -65,6 +66,15 @@ void inlineContinuations(llvm::Module &module, const llvm::Function &entry, uint
     passes.run(module);
 }
 
+// Barriers and thread identifiers are the entry's: nothing replaces them in the functions that it calls.
+void requireNothingLeft(const llvm::Module &module) {
+    for (const llvm::Function &function : module)
+        for (llvm::StringRef prefix : {"dx.op", PlexJit::marker::barrier})
+            if (function.isDeclaration() && !function.use_empty() && function.getName().startswith(prefix))
+                throw LoweringError("\"" + function.getName().str() +
+                                    "\" is used outside the shader's entry function");
+}
+
 } // namespace
 
 void DXILLoweringPass::SimplifyControlFlow(llvm::Module &program) {
@@ -104,6 +114,7 @@ void DXILLoweringPass::ShapeKernel(llvm::Module &program) {
         kernelPasses.add(PlexJit::createHoistAllocasPass(&kernelBuilder));
     kernelPasses.add(PlexJit::createKernelWrapperPass(&kernelBuilder));
     run(kernelPasses, *entry);
+    requireNothingLeft(program);
 
     if (compilerOptions.addDebugInfo) {
         OrvaModulePassManager debugPasses(*dumpNumber);

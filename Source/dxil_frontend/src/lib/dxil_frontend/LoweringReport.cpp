@@ -1,23 +1,17 @@
 #include "dxil_frontend/LoweringReport.h"
 
 #include "dxil_common/ReportAssert.h"
-#include "platform/process.h"
 
 #include <llvm/Support/PrettyStackTrace.h>
 
 void ReportLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
                     std::source_location place) {
-    static bool enabled = true;
     constexpr char file[] = "Source/dxil_frontend/src/lib/dxil_frontend/DXILLowering";
     std::string expression = condition.str();
     if (!condition.empty() && !note.empty())
         expression += " && \"" + note.str() + "\"";
-    const bool stop =
-        condition.empty()
-            ? ReportAssert(false, enabled, "", file, place.line(), function, "%s", note.str().c_str())
-            : ReportAssert(false, enabled, expression.c_str(), file, place.line(), function);
-    if (stop && platform::isDebuggerAttached())
-        platform::breakIntoDebugger();
+    FailAssert(expression.c_str(), file, place.line(), function,
+               condition.empty() ? note.str().c_str() : nullptr);
 }
 
 void FailLowering(const char *function, llvm::StringRef condition, llvm::StringRef note,
@@ -47,7 +41,10 @@ bool RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<v
     } catch (const std::exception &error) {
         llvm::RestorePrettyStackState(stackState);
         failure = error.what();
-        dropCode(module);
+        const bool isFromLlvm =
+            dynamic_cast<const LlvmError *>(&error) || dynamic_cast<const std::bad_alloc *>(&error);
+        if (!isFromLlvm)
+            dropCode(module);
     }
     return true;
 }

@@ -81,11 +81,15 @@ bool DXILLoweringPass::IsDxilOpCall(const llvm::CallInst *call) {
 void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     tempRegs.clear();
     m_resourceMap.clear();
+    // What was a constant of the thread, such as its group, is now read from memory that changes.
+    function.removeFnAttr(llvm::Attribute::ReadNone);
     std::vector<llvm::CallInst *> pendingCalls;
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
         auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
         if (call && IsDxilOpCall(call))
             pendingCalls.push_back(call);
+        else if (call)
+            call->removeFnAttr(llvm::Attribute::ReadNone);
         else if (instruction.isBinaryOp() && instruction.getType()->isDoubleTy())
             instruction.copyFastMathFlags(llvm::FastMathFlags());
     }
@@ -94,7 +98,6 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
                                   [](llvm::CallInst *call) { return opcodeOf(call) == CreateHandle; });
     for (llvm::CallInst *call : pendingCalls)
         lowerDXILOpInst(call);
-    std::erase_if(pendingCalls, [](llvm::CallInst *call) { return opcodeOf(call) == ThreadIdInGroup; });
     eraseCalls(pendingCalls);
 }
 
@@ -148,9 +151,7 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, uint32_t opcode) {
     case GroupId:
         return ReplaceResult(call, EmitGroupId(ConstantOperand(call, 1, 2)));
     case ThreadIdInGroup:
-        // It stays for the warp passes.
-        ConstantOperand(call, 1, 2);
-        return;
+        return ReplaceResult(call, EmitThreadIdInGroup(*builder, ConstantOperand(call, 1, 2)));
     case FlattenedThreadIdInGroup:
         return ReplaceResult(call, EmitFlattenedThreadIdInGroup());
     case Dot2AddHalf:
@@ -167,10 +168,9 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, uint32_t opcode) {
 
 // What changes nothing and whose result nobody uses can be left out. Without anything else the compile ends.
 void DXILLoweringPass::RejectOperation(const llvm::CallInst *call, const char *function, const char *note) {
-    if (call->use_empty() && !call->mayWriteToMemory())
-        ReportLowering(function, "", note);
-    else
-        FailLowering(function, "", note);
+    ReportLowering(function, "", note);
+    if (!call->use_empty() || call->mayWriteToMemory())
+        throw LoweringError("the operation isn't supported");
 }
 
 llvm::AllocaInst *DXILLoweringPass::GetTempRegSlot(uint32_t number, llvm::Function &function) {

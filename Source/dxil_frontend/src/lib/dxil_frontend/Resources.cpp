@@ -58,7 +58,6 @@ void DXILLoweringPass::HandleResource(llvm::CallInst *call) {
 
     static_cast<ResourcePointers &>(record) = GetResourcePointers(
         resourceTypes[resourceClass], resource.lowerBound, resource.space, WordOperand(call, 3));
-    record.inRootTable = !record.descriptor;
     m_resourceMap[call] = record;
 }
 

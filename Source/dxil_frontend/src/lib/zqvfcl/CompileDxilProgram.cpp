@@ -2,6 +2,7 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/DumpDirectories.h"
+#include "Source/common/word_hash.h"
 #include "zqvfcl/ToolPipeline.h"
 
 #include <cstring>
@@ -46,24 +47,7 @@ std::filesystem::path makeBuildFolder() {
 } // namespace
 
 uint64_t HashBitcodeWords(const void *words, uint32_t count) {
-    uint32_t a = 0x428A2F98;
-    uint32_t b = 0x71374491;
-    uint32_t c = 0xB5C0FBCF;
-    for (uint32_t i = 0; i < count; ++i) {
-        uint32_t word;
-        std::memcpy(&word, static_cast<const char *>(words) + size_t{4} * i, 4);
-        a ^= word;
-        a = (a - c - b) ^ (c >> 13);
-        b = (b - c - a) ^ (a << 8);
-        c = (c - b - a) ^ (b >> 13);
-        a = (a - c - b) ^ (c >> 12);
-        b = (b - c - a) ^ (a << 16);
-        c = (c - b - a) ^ (b >> 5);
-        a = (a - c - b) ^ (c >> 3);
-        b = (b - c - a) ^ (a << 10);
-        c = (c - b - a) ^ (b >> 15);
-    }
-    return (uint64_t{b} << 32) | c;
+    return hashWords(words, count);
 }
 
 bool CompileDxilProgram(const VPU_PLATFORM_DESC &platform, const void *program, uint32_t programSize,

@@ -1,8 +1,9 @@
 #include "zqvfcl/LlvmStage.h"
 
+#include "dxil_frontend/LoweringReport.h"
+
 #include <exception>
 #include <new>
-#include <stdexcept>
 
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/Bitcode/BitcodeWriter.h>
@@ -19,7 +20,7 @@ thread_local unsigned thrownThroughLlvm = 0;
 
 void throwFatalError(void *, const char *reason, bool) {
     ++thrownThroughLlvm;
-    throw std::runtime_error(reason);
+    throw LlvmError(llvm::StringRef(reason).rtrim().str());
 }
 
 void throwBadAlloc(void *, const char *, bool) {

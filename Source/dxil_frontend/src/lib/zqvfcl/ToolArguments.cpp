@@ -14,9 +14,8 @@ std::string OrvaToolsArch(const VPU_PLATFORM_DESC &platform) {
     case 5:
         return "9250xx";
     }
-    static bool enabled = true;
-    ReportAssert(false, enabled, "Unknown/unsupported product family",
-                 "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline", 349, "OrvaToolsArch");
+    FailAssert("", "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline", 349, "OrvaToolsArch",
+               "Unknown/unsupported product family");
     return "";
 }
 

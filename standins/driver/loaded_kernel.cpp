@@ -1,0 +1,21 @@
+#include "standins/driver/loaded_kernel.h"
+
+#include <algorithm>
+
+namespace driver {
+
+LoadedKernel::LoadedKernel(const Kernel &kernel, const std::vector<Words> &buffers)
+    : linked_(accelerator::loadLinkedImage(kernel.image, kernel.rootTableSize)) {
+    for (const Words &words : buffers) {
+        const std::span<uint32_t> buffer = device_.memory().array<uint32_t>(words.size());
+        std::ranges::copy(words, buffer.begin());
+        buffers_.push_back(buffer);
+        root_.view(accelerator::describe(buffer));
+    }
+}
+
+void LoadedKernel::run(accelerator::Size3 groups, uint32_t cores) {
+    device_.run(linked_.image, {groups, cores, root_});
+}
+
+} // namespace driver
