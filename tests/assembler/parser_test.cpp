@@ -376,6 +376,11 @@ TEST(Parser, LineRows) {
     EXPECT_EQ(describe(result.object.lineRows), "0+0=1:1 1+0=1:10n/4 1+" + std::to_string(nop) +
                                                     "=1:12n/2 1+" + std::to_string(2 * nop) + "=1:20/16 1+" +
                                                     std::to_string(3 * nop) + "=1:21 ");
+    // The end of a function without lines takes none from another section.
+    EXPECT_EQ(describe(assemble(".code a\n.file 1 \"a.c\"\n.loc 1 5 0\n.code b\n.cfi_startproc\nNOP\n"
+                                ".cfi_endproc\nNOP")
+                           .object.lineRows),
+              "0+0=1:1 1+0=1:5 ");
     EXPECT_EQ(result.object.elfSymbols[2].info, FileType);
     EXPECT_EQ(result.object.nameOf(result.object.elfSymbols[2]), "src/a.c");
     // A label can have the name of a file.
