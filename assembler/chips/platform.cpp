@@ -39,10 +39,6 @@ constexpr SlotWidthTable fourthGenerationWidths = {
 
 AsmPlatform firstGeneration() {
     AsmPlatform platform{FormTableId::Kalmira2, firstGenerationWidths, firstGenerationRegisters};
-    platform.branchFieldOffset = 2;
-    platform.branchFieldWidth = 14;
-    platform.branchOffsetMask = 1023;
-    platform.branchOffsetShift = 10;
     platform.firstGenerationAlignmentRules = true;
     return platform;
 }
@@ -53,7 +49,6 @@ AsmPlatform secondGeneration(FormTableId forms) {
 
 AsmPlatform fourthGeneration(FormTableId forms) {
     AsmPlatform platform{forms, fourthGenerationWidths, fourthGenerationRegisters};
-    platform.loadStoreFieldOffset = 2;
     platform.maxElementIndex = 63;
     return platform;
 }

@@ -23,15 +23,6 @@ struct AsmPlatform {
     int32_t nopEncoding = 7;
     uint16_t elfMachine = 2;
 
-    // Where a relocated branch target lies in a branch-unit instruction, in bits.
-    int32_t branchFieldOffset = 0;
-    int32_t branchFieldWidth = 16;
-    // A relocated immediate lies so many bits plus 16 inside a load-store instruction.
-    int32_t loadStoreFieldOffset = 0;
-    // The byte of the relocated branch field, masked and shifted so, goes into the bundle's header.
-    uint32_t branchOffsetMask = 255;
-    uint32_t branchOffsetShift = 8;
-
     int32_t maxRegisterNumber = 31;
     int32_t cfiRegisterLimit = 31; // a vector register's number in frame information lies so much higher
     int32_t maxElementIndex = 15;

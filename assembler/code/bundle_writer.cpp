@@ -169,17 +169,10 @@ void BundleWriter::fillByteField(uint32_t section, uint64_t bit, int64_t bytes,
 }
 
 void BundleWriter::fillLabelFields() {
-    std::erase_if(labelFields_, [this](const LabelField &field) {
-        const std::optional<int32_t> bytes = labels.findAdjustment(field.label);
-        if (bytes)
+    for (const LabelField &field : labelFields_) {
+        if (const std::optional<int32_t> bytes = labels.findAdjustment(field.label))
             fillByteField(field.section, field.bit, *bytes, field.location);
-        return bytes.has_value();
-    });
-}
-
-void BundleWriter::finish() {
-    fillLabelFields();
-    for (const LabelField &field : labelFields_)
-        log_.report(Log::ERR_UNDEFINED_LOCAL_SYMBOL(field.label));
-    labelFields_.clear();
+        else
+            log_.report(Log::ERR_UNDEFINED_LOCAL_SYMBOL(field.label));
+    }
 }

@@ -45,10 +45,8 @@ public:
     void writeAligned(const Bundle &bundle, uint32_t boundary);
     // The delay slots of the last branch are no longer counted.
     void cancelBranchSize() { branchSize_.reset(); }
-    // Fills in the fields that wait for a label which is known by now.
+    // Fills in the fields that wait for a label, at the end of the file: by then all have to be known.
     void fillLabelFields();
-    // The same at the end of the file, where every label has to be known.
-    void finish();
 
     LabelTable labels;
     StallCheck stalls;

@@ -122,14 +122,13 @@ void Kalmira2Assembler::assembleBundle() {
 }
 
 void Kalmira2Assembler::leaveSection() {
-    state_->writer.fillLabelFields();
     Section &current = state_->object.current();
     current.alignment = std::max(current.alignment, state_->section.alignment);
 }
 
 void Kalmira2Assembler::finish() {
     leaveSection();
-    state_->writer.finish();
+    state_->writer.fillLabelFields();
 }
 
 void Kalmira2Assembler::addAlias(std::string_view target, std::string_view name, const SourceLine &line) {
@@ -303,12 +302,13 @@ bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const Sourc
     return false;
 }
 
-// The function that was begun last ends here.
+// The function that was begun last in this section ends here.
 void Kalmira2Assembler::State::endFunction() {
     functionEndSeen = true;
     for (size_t i = functionSymbols.size(); i-- > 0;) {
         ElfSymbol &symbol = object.elfSymbols[functionSymbols[i]];
-        if (symbol.type() == FunctionType && symbol.size == 0) {
+        if (symbol.sectionIndex == object.currentSection && symbol.type() == FunctionType &&
+            symbol.size == 0) {
             symbol.size = object.location() - symbol.value;
             break;
         }
@@ -320,7 +320,7 @@ void Kalmira2Assembler::State::endFunction() {
 void Kalmira2Assembler::State::markFunction() {
     for (size_t i = functionSymbols.size(); i-- > 0;) {
         ElfSymbol &symbol = object.elfSymbols[functionSymbols[i]];
-        if (symbol.value != object.location())
+        if (symbol.sectionIndex != object.currentSection || symbol.value != object.location())
             return;
         if (symbol.binding() == GlobalBinding) {
             symbol.info = GlobalBinding << 4 | FunctionType;

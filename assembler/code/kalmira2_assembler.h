@@ -31,9 +31,9 @@ public:
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     // Closes the pending bundle and writes it. The parser does this before every directive.
     void assembleBundle();
-    // Fills in what waits for labels that are known by now, before another section is entered.
+    // Gives the current section the alignment that its contents asked for.
     void leaveSection();
-    // The same at the end of the file, where all labels have to be known.
+    // The same at the end of the file, where what waited for labels is filled in.
     void finish();
 
     void addAlias(std::string_view target, std::string_view name, const SourceLine &line);

@@ -290,15 +290,21 @@ OperandEncoder::Fit OperandEncoder::encodeSubscript(const OperandField &field, s
     return encodeRegisterNumber(field, "subregister", subscript, name, static_cast<uint32_t>(element));
 }
 
+// A wrong half of an integer register is told by every form that meets it: the last one may expect something
+// else in its place.
 OperandEncoder::Fit OperandEncoder::rejectHalf(const OperandField &field, std::string_view name) {
-    if (isExplaining_ && field.kind == VectorHalf) {
-        report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(instruction_->location(), upperCase(name)));
-    } else if (isExplaining_) {
-        std::string upper = upperCase(name);
-        report(Log::ERR_INVALID_IRF_HALF(instruction_->location(), upper));
-        report(Log::ERR_REGISTERNAME(instruction_->location(), upper, expectedOperandFormat(field.kind)));
+    const SourceLocation location = instruction_->location();
+    const std::string upper = upperCase(name);
+    if (field.kind == VectorHalf) {
+        if (isExplaining_)
+            report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(location, upper));
+        return Fit::Refused;
     }
-    return field.kind == VectorHalf ? Fit::Refused : Fit::No;
+    if (isExplaining_)
+        report(Log::ERR_REGISTERNAME(location, upper, expectedOperandFormat(field.kind)));
+    else
+        report(Log::ERR_INVALID_IRF_HALF(location, upper));
+    return Fit::No;
 }
 
 OperandEncoder::Fit OperandEncoder::encodeRegisterNumber(const OperandField &field, std::string_view what,

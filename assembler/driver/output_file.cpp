@@ -13,12 +13,11 @@ bool looksLikeFileName(std::string_view text) {
     return name.size() == text.size() ? name.find('.') != std::string_view::npos : !name.empty();
 }
 
-bool isInput(const std::filesystem::path &path, const AsmOptions &options) {
-    std::error_code error;
-    return std::filesystem::exists(path, error) &&
-           std::any_of(options.inputFiles.begin(), options.inputFiles.end(), [&](const std::string &input) {
-               return std::filesystem::equivalent(path, resolvePath(input), error);
-           });
+// Empty, which no file can be called, where the system can't look at the path.
+std::string tryToResolve(const std::string &path) try {
+    return resolvePath(path);
+} catch (const std::filesystem::filesystem_error &) {
+    return {};
 }
 
 // Devices and folders stay.
@@ -50,15 +49,30 @@ std::string outputPathFor(std::string_view input, std::string_view output) {
     return replaceExtension(joinPath(output, fileNameOf(input)), "o");
 }
 
-void writeObjectFile(Log::LogContext &log, const std::string &path, const ObjectBytes &object,
-                     const AsmOptions &options) {
-    const std::filesystem::path resolved = resolvePath(path);
-    if (isInput(resolved, options) || !writeFile(resolved, object))
+OutputFiles::OutputFiles(const std::vector<std::string> &inputs) {
+    for (const std::string &input : inputs)
+        inputs_.insert(tryToResolve(input));
+}
+
+void OutputFiles::write(Log::LogContext &log, const std::string &path, const ObjectBytes &object) const {
+    const std::string resolved = tryToResolve(path);
+    if (isInput(resolved) || !writeFile(resolved, object))
         log.report(Log::ERR_FILE_CANNOT_CREATE(path));
 }
 
-void deleteObjectFile(const std::string &path, const AsmOptions &options) {
-    const std::filesystem::path resolved = resolvePath(path);
-    if (!isInput(resolved, options))
+void OutputFiles::remove(const std::string &path) const {
+    const std::string resolved = tryToResolve(path);
+    if (!isInput(resolved))
         removeFile(resolved);
+}
+
+bool OutputFiles::isInput(const std::string &resolvedPath) const {
+    if (inputs_.contains(resolvedPath))
+        return true;
+    // Only a file with several names can be an input under another one.
+    std::error_code error;
+    const uintmax_t names = std::filesystem::hard_link_count(resolvedPath, error);
+    return !error && names > 1 && std::any_of(inputs_.begin(), inputs_.end(), [&](const std::string &input) {
+        return std::filesystem::equivalent(resolvedPath, input, error);
+    });
 }

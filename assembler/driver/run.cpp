@@ -13,6 +13,7 @@
 #include "assembler/source/source_reader.h"
 #include "assembler/text/paths.h"
 
+#include <filesystem>
 #include <optional>
 #include <string>
 
@@ -70,13 +71,19 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     return true;
 }
 
+bool isReadable(const std::string &input) try {
+    return input == "-" || canOpenFile(normalizeSeparators(input));
+} catch (const std::filesystem::filesystem_error &) { // a path that the system can't look at
+    return false;
+}
+
 void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output,
-                  const AsmPlatform &platform, const AsmOptions &options) {
+                  const OutputFiles &outputs, const AsmPlatform &platform, const AsmOptions &options) {
     Log::LogContext log = runLog;
     log.resetCounts();
     const std::string outputPath = outputPathFor(input, output);
     ObjectBytes bytes;
-    if (input == "-" || canOpenFile(normalizeSeparators(input))) {
+    if (isReadable(input)) {
         ObjectFile object;
         object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
@@ -90,19 +97,20 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
     }
 
     if (log.errorCount() == 0 || options.keepOutput)
-        writeObjectFile(log, outputPath, bytes, options);
+        outputs.write(log, outputPath, bytes);
     else
-        deleteObjectFile(outputPath, options);
+        outputs.remove(outputPath);
     if (log.errorCount() != 0 || log.warningCount() != 0)
         log.report(Log::INFO_FILE_ASSEMBLED(input, log.errorCount(), log.warningCount()));
     runLog.addCounts(log);
 }
 
 void assembleFiles(Log::LogContext &log, const AsmPlatform &platform, const AsmOptions &options) {
+    const OutputFiles outputs(options.inputFiles);
     for (size_t index = 0; index != options.inputFiles.size(); ++index) {
         const std::string_view output =
             options.outputFiles.empty() ? std::string_view() : options.outputFiles[index];
-        assembleFile(log, options.inputFiles[index], output, platform, options);
+        assembleFile(log, options.inputFiles[index], output, outputs, platform, options);
     }
     if (options.inputFiles.size() > 1 && (log.errorCount() != 0 || log.warningCount() != 0))
         log.report(Log::INFO_ASSEMBLED_FILES_WITH_ERRORS(options.inputFiles.size(), log.errorCount(),

@@ -166,10 +166,10 @@ void Parser::directiveCfiEndproc(const SourceLine &line) {
         return log_.report(Log::WARN_INVALID_CFI_ENDPROC(line.location()));
     advanceFrameLocation();
     closeFrame();
-    if (object_.lineRows.empty())
-        return;
-    // The function's end gets a row of its own.
+    // The function's end gets a row of its own, if the function has any.
     const LineRow &last = object_.lineRows.back();
+    if (last.sectionIndex != object_.currentSection)
+        return;
     pendingRow_ = {.address = object_.location(), .file = last.file, .line = last.line};
     pendingRow_.isStatement = last.isStatement;
     isRowPending_ = true;

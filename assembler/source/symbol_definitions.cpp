@@ -64,6 +64,7 @@ std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view t
         buffer.clear();
         return replaceTokens(text, buffer, maxSize) ? std::optional<std::string_view>(buffer) : std::nullopt;
     }
+    // A name with a delimiter can begin in one value and end behind it, so the definitions take turns.
     for (; index != None; index = findFirstUsed(text, index + 1)) {
         std::string result;
         if (!replace(definitions_[index], text, result, maxSize))

@@ -83,12 +83,14 @@ std::string getCurrentDirectory() {
     return std::filesystem::current_path(error).string();
 }
 
-bool canOpenFile(std::string_view path) {
+bool canOpenFile(std::string_view path) try {
     const std::string name = resolvePath(path);
     std::error_code error;
     // Opening a pipe and closing it again would end the program that writes to it.
     return isPipe(name) ||
            (!std::filesystem::is_directory(name, error) && std::ifstream(name, std::ios::binary).is_open());
+} catch (const std::filesystem::filesystem_error &) { // a path that the system can't look at
+    return false;
 }
 
 std::optional<std::string> findIncludeFile(std::string_view name,

@@ -133,6 +133,9 @@ TEST(Code, WrongOperandsAreToldByTheFormThatMattersMost) {
              error("Invalid ISWZ8 parameter(correct format: [XXXXXXXX], X = [0|1|2|3]): [7654321]")},
         {"6540xx", "LSU0.LDA.16 I3.10, WINDOW_B, 4",
          error("Invalid register name: I3.10(expected format: I<regNo>.<subregNo>)")},
+        {"kt7310", "SAU.ATN I5, I3.2",
+         error("Invalid IRF half specified(correct: .{H|L}): I3.2") +
+             error("Invalid register name: I3.2(expected format: V<regNo>.<subregNo>)")},
         {"8120xx", "VAU.ACCP.U32 V0, V_ACC2", error("Invalid input parameter V_ACC2")},
         {"kt7310", "BRU.SWP I3, I4", error("Incorrect number of parameters(expected 1)")},
         // The word has room for the element, the unit's slot in the bundle hasn't.

@@ -251,6 +251,10 @@ TEST(Parser, Symbols) {
     EXPECT_EQ(describe("l")[3], LocalBinding);
     EXPECT_EQ(assemble(".global .Ia\n.code\n.Ia:").symbol("a").binding(), GlobalBinding);
     EXPECT_EQ(assemble(".weak a,,b,").object.elfSymbols.size(), 3u); // with the null symbol
+    // Where a function begins and ends says nothing about the labels of another section.
+    result = assemble(".code a\n.type f, @function\nf:\ng:\n.code b\n.Lfunc_begin0:\nNOP\n.Lfunc_end0:");
+    EXPECT_EQ(describe("f"), (Expected{0, 0, FunctionType, GlobalBinding}));
+    EXPECT_EQ(describe("g"), (Expected{0, 0, NoType, GlobalBinding}));
 
     check({
         {".global u\n.data d\na:\n.data e\nb:\n.size a\n.size a, b - a\n.size a, q - a\n.size a, 4*4\n.size "
@@ -372,6 +376,11 @@ TEST(Parser, LineRows) {
     EXPECT_EQ(describe(result.object.lineRows), "0+0=1:1 1+0=1:10n/4 1+" + std::to_string(nop) +
                                                     "=1:12n/2 1+" + std::to_string(2 * nop) + "=1:20/16 1+" +
                                                     std::to_string(3 * nop) + "=1:21 ");
+    // The end of a function without lines takes none from another section.
+    EXPECT_EQ(describe(assemble(".code a\n.file 1 \"a.c\"\n.loc 1 5 0\n.code b\n.cfi_startproc\nNOP\n"
+                                ".cfi_endproc\nNOP")
+                           .object.lineRows),
+              "0+0=1:1 1+0=1:5 ");
     EXPECT_EQ(result.object.elfSymbols[2].info, FileType);
     EXPECT_EQ(result.object.nameOf(result.object.elfSymbols[2]), "src/a.c");
     // A label can have the name of a file.

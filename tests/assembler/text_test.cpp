@@ -196,6 +196,7 @@ TEST(Paths, FindsFilesButNotFolders) {
     EXPECT_EQ(findIncludeFile(inc + "/x.s", {"."}, ""), inc + "/x.s");
     EXPECT_EQ(findIncludeFile("sub.s", {inc}, ""), std::nullopt);
     EXPECT_EQ(findIncludeFile("", {inc}, inc), std::nullopt);
+    EXPECT_EQ(findIncludeFile(std::string(5000, 'x'), {inc}, inc), std::nullopt);
     std::filesystem::remove_all(folder);
 }
 

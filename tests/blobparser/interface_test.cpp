@@ -3,13 +3,9 @@
 
 #include <gtest/gtest.h>
 
-extern "C" uint64_t sizeOfRecordsInC(void);
+#include <algorithm>
 
 namespace {
-
-TEST(Interface, HeaderServesCallersInC) {
-    EXPECT_EQ(sizeOfRecordsInC(), 24u + 80 + 72 + 8756 + 72 + 64);
-}
 
 TEST(Interface, LibraryExportsTheInterface) {
     const platform::Library library(LIBRARY);

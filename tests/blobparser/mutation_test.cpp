@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace {
 
 constexpr uint64_t allFlags = BP_FLAG_BINARY_DATA | BP_FLAG_KERNEL_DATA | BP_FLAG_COPY_KERNEL_DATA |

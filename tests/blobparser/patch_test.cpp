@@ -172,7 +172,7 @@ TEST(PatchTable, OperandsOfElementwiseTasks) {
 }
 
 TEST(PatchTable, TilesAreFoldedIntoTheOffset) {
-    uint8_t image[64] = {};
+    const uint32_t place = 0;
     const struct {
         bp::JRP::relocation_list_t list;
         uint32_t tiles;
@@ -189,8 +189,8 @@ TEST(PatchTable, TilesAreFoldedIntoTheOffset) {
     };
     for (const auto &test : cases) {
         bp::JRP::relocations_t relocations;
-        relocations.reset(image, 0, {}, {});
-        relocations.record(test.list, {nn::Location::cmx, test.tiles, 100}, image, 4);
+        relocations.reset(reinterpret_cast<const uint8_t *>(&place), 0, {}, {});
+        relocations.record(test.list, {nn::Location::cmx, test.tiles, 100}, &place);
         Buffer table(64);
         // The network has no tensors, so the caller's arrays are empty.
         bp_buffer_info_t info = {};

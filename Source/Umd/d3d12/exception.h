@@ -14,7 +14,8 @@ constexpr int32_t DXGI_ERROR_NOT_FOUND = static_cast<int32_t>(0x887A0002);
 constexpr int32_t DXGI_ERROR_MORE_DATA = static_cast<int32_t>(0x887A0003);
 constexpr int32_t E_NOT_SUPPORTED = static_cast<int32_t>(0x887A0004);
 
-// Carries a result from the place of failure to the entry point, which returns it.
+// Carries a result from the place of failure to the entry point, which returns it. Where the function and
+// line are fixed texts, they are what this failure has always been known by, and don't follow the source.
 class Exception : public std::exception {
 public:
     Exception(int32_t result, const std::string &file, const std::string &function, int line,

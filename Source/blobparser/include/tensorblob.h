@@ -67,7 +67,7 @@ typedef struct bp_buffer_info_t {
     uint64_t constants;
     uint64_t scratch;
     uint64_t inference;
-    uint64_t list6_handle;
+    uint64_t list6_handle; /* not in use */
     const uint64_t *inputs;
     uint32_t input_count; /* read for the patch table and the dump only */
     const uint64_t *outputs;
@@ -119,7 +119,9 @@ typedef struct bp_merge_item_t {
     uint32_t output_arg_patches; /* those for outputs, which follow them */
 } bp_merge_item_t;
 
-/* With all three buffers NULL the sizes are written; otherwise all three are filled. */
+/* With all three buffers NULL the sizes are written; otherwise all three are filled. The image has to be
+ * aligned to 64 bytes and is linked by host addresses until its patch table is applied. Its scratch and slice
+ * lengths are left as they were in the buffer. */
 typedef struct bp_merge_output_t {
     uint64_t inference_handle;
     uint64_t kernel_data_handle; /* 0 keeps the handles of the items */
@@ -152,8 +154,8 @@ __bp_result_t bpParserCreate(const bp_blob_desc_t *blob, uint64_t flags, bp_pars
 __bp_result_t bpParserDestroy(bp_parser_t *parser);
 
 /* With `target` NULL the size of the buffer is written to *size. Otherwise *size is the size of the buffer at
- * the address *target, which is filled; `info` is the record that the kind asks for. After a failure the
- * buffer must not be used. */
+ * the address *target, which is filled; `info` is the record that the kind asks for (kinds 3 and 4: or NULL,
+ * for addresses of 0). After a failure the buffer must not be used. */
 __bp_result_t bpParserGetBuffer(bp_parser_t *parser, uint32_t kind, void *info, uint64_t *size,
                                 uint64_t *target);
 
@@ -172,7 +174,7 @@ __bp_result_t bpParserGetOutputTensorDesc2(bp_parser_t *parser, uint64_t index, 
 __bp_result_t bpParserDumpBuffer(bp_parser_t *parser, uint32_t kind, const char **file_name, uint64_t *size,
                                  void **data);
 
-/* Joins images into one that runs them one after another. */
+/* Joins images into one that runs them one after another, without the transfers on their second engines. */
 __bp_result_t bpParserMergeInferences(const bp_merge_item_t *items, uint64_t count, bp_merge_output_t *out);
 
 #ifdef __cplusplus

@@ -4,6 +4,7 @@
 #include "mapper.h"
 #include "result.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -27,6 +28,10 @@ windows_t tensor_windows(std::span<const uint64_t> sizes, const uint64_t *addres
     for (size_t i = 0; i < sizes.size(); i++)
         windows.push_back({addresses ? addresses[i] : 0, sizes[i]});
     return windows;
+}
+
+std::span<const uint64_t> first(std::span<const uint64_t> sizes, uint32_t count) {
+    return sizes.first(std::min<size_t>(count, sizes.size()));
 }
 
 // The caller gives one buffer for all profiling outputs.
@@ -66,27 +71,11 @@ void bp_parser_impl::copy_kernel_data(uint8_t *target) const {
 }
 
 __bp_result_t bp_parser_impl::build_inference(const buffer_info_t &info, uint64_t size, uint8_t *image) {
-    if (size < inference_size())
-        return BP_RESULT_ERROR_OUT_OF_MEMORY;
-    std::memset(image, 0, size);
-    return build(info, image, [&] {
-        // The addresses of the image's own arrays aren't patched yet: those are never marked.
-        if (network_.flags_ & (BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS))
-            relocations_.mark_places(image);
-        if (!(network_.flags_ & BP_FLAG_DUMP_INFERENCE))
-            return;
-        try {
-            dump_image(default_image_dump, dump_context(info, size, image));
-        } catch (const std::bad_alloc &) {
-            // The image doesn't depend on its dump.
-        }
-    });
+    return build(info, size, image, false);
 }
 
 __bp_result_t bp_parser_impl::build_inference_io(const buffer_info_io_t &info, uint64_t size,
                                                  uint8_t *image) {
-    if (size < inference_size())
-        return BP_RESULT_ERROR_OUT_OF_MEMORY;
     buffer_info_t same = {};
     same.constants = info.constants;
     same.scratch = info.scratch;
@@ -95,11 +84,14 @@ __bp_result_t bp_parser_impl::build_inference_io(const buffer_info_io_t &info, u
     same.outputs = info.outputs;
     same.profiling = info.profiling;
     same.kernel_data = info.kernel_data;
-    return build(same, image, [] {});
+    return build(same, size, image, true);
 }
 
-template <typename Finish>
-__bp_result_t bp_parser_impl::build(const buffer_info_t &info, uint8_t *image, Finish finish) {
+__bp_result_t bp_parser_impl::build(const buffer_info_t &info, uint64_t size, uint8_t *image, bool in_place) {
+    if (size < inference_size())
+        return BP_RESULT_ERROR_OUT_OF_MEMORY;
+    if (!in_place)
+        std::memset(image, 0, size);
     relocations_.reset(image, network_.flags_, constants_.offsets, kernel_data_.offsets);
     const nn::LocationBases bases{
         section_windows(network_.binary_data_, constants_.offsets, info.constants),
@@ -116,9 +108,23 @@ __bp_result_t bp_parser_impl::build(const buffer_info_t &info, uint8_t *image, F
     } catch (const exception &failure) {
         result = failure.code;
     }
-    finish();
+    if (!in_place) {
+        if (network_.flags_ & (BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS))
+            relocations_.mark_places(image);
+        // The dump shows the arrays where they lie on the host, so it comes before they are placed.
+        if (network_.flags_ & BP_FLAG_DUMP_INFERENCE)
+            dump_built(info, size, image);
+    }
     mapper.placeArrays(image, info.inference);
     return result;
+}
+
+void bp_parser_impl::dump_built(const buffer_info_t &info, uint64_t size, const uint8_t *image) const {
+    try {
+        dump_image(default_image_dump, dump_context(info, size, image));
+    } catch (const std::bad_alloc &) {
+        // The image doesn't depend on its dump.
+    }
 }
 
 __bp_result_t bp_parser_impl::fill_patch_table(const buffer_info_t &info, uint64_t size,
@@ -133,10 +139,8 @@ image_dump_context_t bp_parser_impl::dump_context(const buffer_info_t &info, uin
     context.size = size;
     context.constants = {info.constants, constants_size()};
     context.scratch = {info.scratch, scratch_size()};
-    for (size_t i = 0; info.inputs && i < std::min<size_t>(info.input_count, network_.inputs_.size()); i++)
-        context.inputs.push_back({info.inputs[i], network_.inputs_[i]});
-    for (size_t i = 0; info.outputs && i < std::min<size_t>(info.output_count, network_.outputs_.size()); i++)
-        context.outputs.push_back({info.outputs[i], network_.outputs_[i]});
+    context.inputs = tensor_windows(first(network_.inputs_, info.input_count), info.inputs);
+    context.outputs = tensor_windows(first(network_.outputs_, info.output_count), info.outputs);
     return context;
 }
 

@@ -32,16 +32,16 @@ public:
     __bp_result_t dump_kernel_data(const char *file_name) const;
 
 private:
-    template <typename Finish>
-    __bp_result_t build(const buffer_info_t &info, uint8_t *image, Finish finish);
+    __bp_result_t build(const buffer_info_t &info, uint64_t size, uint8_t *image, bool in_place);
+    void dump_built(const buffer_info_t &info, uint64_t size, const uint8_t *image) const;
     image_dump_context_t dump_context(const buffer_info_t &info, uint64_t size, const uint8_t *image) const;
 
     const nn::QzCoreNetwork network_;
     section_layout_t constants_;
     kernel_layout_t kernel_data_;
-    std::vector<uint8_t> kernel_data_copy_; // with BP_FLAG_COPY_KERNEL_DATA
-    std::vector<section_t> kernel_sections_;
-    relocations_t relocations_; // of the last image built
+    std::vector<uint8_t> kernel_data_copy_;  // with BP_FLAG_COPY_KERNEL_DATA
+    std::vector<section_t> kernel_sections_; // the network's, or those of the copy
+    relocations_t relocations_;              // of the last image built
 };
 
 } // namespace bp::JRP

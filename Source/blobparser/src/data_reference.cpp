@@ -44,7 +44,6 @@ Location locationOf(MemoryLocation location) {
 }
 
 uint32_t offsetOrZero(uint64_t index) {
-    constexpr uint64_t notSet = 999999999999999999;
     return index == notSet ? 0 : index;
 }
 

@@ -11,6 +11,9 @@ struct TensorReference;
 
 namespace nn {
 
+// What the blob gives for an offset or index of a tensor's data that isn't set.
+constexpr uint64_t notSet = 999999999999999999;
+
 enum class Location : uint8_t {
     none,
     constants,  // section number `index`
@@ -24,6 +27,15 @@ enum class Location : uint8_t {
     kernelBuffer, // from the first kernel section on
     accumulators,
     profiling, // tensor number `index`
+};
+
+// A piece of device memory.
+struct Window {
+    uint64_t address = 0;
+    uint64_t size = 0;
+
+    // Nothing is in a window whose address isn't known.
+    bool contains(uint64_t place) const { return address && place >= address && place - address < size; }
 };
 
 struct RelativeAddress {

@@ -34,11 +34,11 @@ bool dma_descriptor_from_transaction(const DmaTransaction &t, DMADescriptor &des
 }
 
 void dma_descriptor_set_barriers(DMADescriptor &descriptor, const BarrierMasks &barriers) {
-    (isTwoDimensional(descriptor) ? descriptor.barriers : descriptor.barriers1d) = barriers;
+    (dma_descriptor_is_2d(descriptor) ? descriptor.barriers : descriptor.barriers1d) = barriers;
     descriptor.cfg_link |= dmaBarrierEnable;
 }
 
-void linkDescriptor(DMADescriptor &descriptor, uint64_t next) {
+void dma_descriptor_set_next(DMADescriptor &descriptor, uint64_t next) {
     descriptor.link_address = (descriptor.link_address & ~linkBits) | (next & linkBits);
 }
 

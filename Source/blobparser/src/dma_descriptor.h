@@ -29,13 +29,12 @@ constexpr uint64_t dmaBarrierEnable = 1u << 29;
 // Returns false, and writes nothing, if the engines can't do such a transfer.
 bool dma_descriptor_from_transaction(const DmaTransaction &transaction, DMADescriptor &descriptor);
 
-constexpr bool isTwoDimensional(const DMADescriptor &descriptor) {
+constexpr bool dma_descriptor_is_2d(const DMADescriptor &descriptor) {
     return descriptor.cfg_link & 3;
 }
 
 void dma_descriptor_set_barriers(DMADescriptor &descriptor, const BarrierMasks &barriers);
 
-// Makes the descriptor point to the next one of its list.
-void linkDescriptor(DMADescriptor &descriptor, uint64_t next);
+void dma_descriptor_set_next(DMADescriptor &descriptor, uint64_t next);
 
 } // namespace nn

@@ -1,7 +1,6 @@
 #include "dpu_tensor.h"
 #include "numbers.h"
 
-#include <algorithm>
 #include <bit>
 
 namespace nn {

@@ -25,16 +25,14 @@ void setupStorageElements(const DpuTask &task, DPUInvariantRegisters &registers)
         return;
     const TensorReference *const whole = spec.whole_input();
     const uint32_t height = tileHeight(lines(whole), lines(spec.input()), task.slices);
-    for (uint32_t k = 0; k < std::min<uint32_t>(task.slices - 1, std::size(registers.se_sp_size)); k++) {
-        const uint32_t upper = (height * columns(whole) & ~3u) * 4096;
-        uint32_t &size = registers.se_sp_size[k];
-        size = upper;
-        if (!isDense(spec.input())) {
-            size *= storageElements(*spec.input());
-            set_bits(size, 0, 13, channels(whole) * columns(whole) * height >> 7);
-        }
+    uint32_t size = (height * columns(whole) & ~3u) * 4096;
+    if (!isDense(spec.input())) {
+        size *= storageElements(*spec.input());
+        set_bits(size, 0, 13, channels(whole) * columns(whole) * height >> 7);
     }
-    registers.se_sp_size[1] = registers.se_sp_size[0];
+    // One for each part but the last, and never fewer than two.
+    std::fill_n(registers.se_sp_size, std::clamp<size_t>(task.slices - 1, 2, std::size(registers.se_sp_size)),
+                size);
     set_bit(registers.kernel_pad_cfg, inputSplitBit);
 }
 

@@ -18,8 +18,6 @@ enum class Slope { none, rectify, rectifyAndClamp, scaled };
 struct PpeParams {
     Slope mode = Slope::none;
     uint32_t alpha = 0; // slope for negative values, the bits of a float
-    int32_t int_multiplier = 0;
-    int32_t int_shift = 1;
     int32_t clamp_low = 0;
     int32_t clamp_high = 0;
 };
@@ -31,8 +29,8 @@ bool isFloat(DType type) {
     return type == DType::FP32 || type == DType::FP16 || type == DType::FP8 || type == DType::BFP16;
 }
 
-void checkTypes(DType input, DType output) {
-    switch (input) {
+bool isInputType(DType type) {
+    switch (type) {
     case DType::FP16:
     case DType::FP8:
     case DType::BFP16:
@@ -40,24 +38,18 @@ void checkTypes(DType input, DType output) {
     case DType::I8:
     case DType::I4:
     case DType::U4:
-        break;
+        return true;
     default:
-        bp::fail_unsupported();
+        return false;
     }
-    switch (output) {
-    case DType::FP32:
-    case DType::FP16:
-    case DType::FP8:
-    case DType::BFP16:
-    case DType::U8:
-    case DType::I32:
-    case DType::I8:
-    case DType::I4:
-    case DType::U4:
-        break;
-    default:
-        bp::fail_unsupported();
-    }
+}
+
+bool isOutputType(DType type) {
+    return isInputType(type) || type == DType::FP32 || type == DType::I32;
+}
+
+bool isByte(DType type) {
+    return type == DType::U8 || type == DType::I8;
 }
 
 void checkScale(const PPEFixedFunctionSpec &fixed) {
@@ -65,23 +57,14 @@ void checkScale(const PPEFixedFunctionSpec &fixed) {
         bp::fail_unsupported();
 }
 
-void setIntegerScale(const PPEFixedFunctionSpec &fixed, DType input, PpeParams &params) {
-    if (input != DType::U8 && input != DType::I8)
-        return;
-    checkScale(fixed);
-    params.int_multiplier = fixed.multiplier();
-    params.int_shift = fixed.shift();
-}
-
 // Blobs up to 3.34.1 imply the kind of slope by the clamps and the shift.
-void readOlderParams(const PPEFixedFunctionSpec &fixed, DType input, PpeParams &params) {
+void readOlderParams(const PPEFixedFunctionSpec &fixed, PpeParams &params) {
     const int32_t high = fixed.clamp_high();
     if (fixed.ppe_ops() && fixed.ppe_ops()->size() && fixed.shift() != 0) {
         checkScale(fixed);
         params.mode = Slope::scaled;
         params.alpha = std::bit_cast<uint32_t>(
             std::ldexp(static_cast<float>(fixed.multiplier()), -static_cast<int>(fixed.shift())));
-        setIntegerScale(fixed, input, params);
     } else if (fixed.clamp_low() == 0 && high >= 0) {
         params.mode = high == 0 || high == noUpperClamp ? Slope::rectify : Slope::rectifyAndClamp;
         params.alpha = minusZero;
@@ -102,9 +85,10 @@ void readNewerParams(const PPETaskSpec &task, DType input, PpeParams &params) {
         params.alpha = minusZero;
         break;
     case 10:
+        if (isByte(input))
+            checkScale(fixed);
         params.mode = Slope::scaled;
         params.alpha = std::bit_cast<uint32_t>(task.fp_slope());
-        setIntegerScale(fixed, input, params);
         break;
     }
 }
@@ -116,7 +100,7 @@ PpeParams readParams(const PPETaskSpec *task, DType input, bool newerBlob) {
     if (newerBlob)
         readNewerParams(*task, input, params);
     else
-        readOlderParams(*task->fixed_function(), input, params);
+        readOlderParams(*task->fixed_function(), params);
     params.clamp_low = task->fixed_function()->clamp_low();
     params.clamp_high = task->fixed_function()->clamp_high();
     return params;
@@ -146,7 +130,7 @@ void setupFloatPath(const PpeParams &params, DPUInvariantRegisters &registers) {
 void setupTypes(DType input, DType output, const PpeParams &params, const PPEFixedFunctionSpec *fixed,
                 DPUInvariantRegisters &registers) {
     if (output == DType::BFP16) {
-        if (input == DType::U8 || input == DType::I8)
+        if (isByte(input))
             bp::fail_unsupported();
         set_bits(registers.ppe_fp_cfg, 0, 4, 0b10010);
         setupFloatPath(params, registers);
@@ -173,8 +157,9 @@ void setupTypes(DType input, DType output, const PpeParams &params, const PPEFix
     case Slope::rectifyAndClamp:
         return setSlope(registers, 0, 0);
     case Slope::scaled:
-        if (fixed->multiplier() == 1 && fixed->shift() == 0)
-            return setSlope(registers, params.int_multiplier, params.int_shift);
+        // For inputs of 4 bits a slope of 1 is programmed as 0, shifted by 1.
+        if (fixed->multiplier() == 1 && fixed->shift() == 0 && !isByte(input))
+            return setSlope(registers, 0, 1);
         return setSlope(registers, fixed->multiplier(), fixed->shift());
     }
 }
@@ -277,7 +262,8 @@ void setupPpe(const DpuTask &task, OperationClass operation, bool newerBlob,
     const DPUInvariantSpec &spec = task.invariant;
     const DType input = spec.input()->data_dtype();
     const DType output = spec.output()->data_dtype();
-    checkTypes(input, output);
+    if (!isInputType(input) || !isOutputType(output))
+        bp::fail_unsupported();
     const PpeParams params = readParams(spec.ppe_task(), input, newerBlob);
     setScale(registers, 1, 0);
     setupTypes(input, output, params, spec.ppe_task() ? spec.ppe_task()->fixed_function() : nullptr,

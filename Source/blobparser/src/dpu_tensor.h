@@ -1,4 +1,5 @@
-// What the register programming reads of the blob's tensors.
+// What the steps of the register programming share: readings of the blob's tensors, and the steps that have a
+// file of their own.
 #pragma once
 
 #include "dpu.h"
@@ -37,7 +38,6 @@ inline uint32_t columns(const TensorReference *tensor) {
 
 // A dense tensor has no sparsity map.
 inline bool isDense(const TensorReference *tensor) {
-    constexpr uint64_t notSet = 999999999999999999;
     return !tensor || !tensor->data() || tensor->data()->sparsity_index() == notSet;
 }
 

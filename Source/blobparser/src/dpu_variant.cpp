@@ -12,10 +12,8 @@ constexpr uint32_t greatestWorkload = 0xFFFF;
 
 int32_t workloadId(const DPUVariantSpec &variant) {
     int32_t id = variant.workload_id();
-    if (const TensorReference *tensor = variant.workload()) {
-        constexpr uint64_t notSet = 999999999999999999;
+    if (const TensorReference *tensor = variant.workload())
         id = static_cast<int32_t>((tensor->data() ? tensor->data()->data_index() : notSet) >> 4);
-    }
     if (id >= 0 && static_cast<uint32_t>(id) > greatestWorkload)
         bp::fail_unsupported();
     return id;

@@ -60,8 +60,6 @@ public:
     void print();
 
 private:
-    // Starts a line; the caller ends it.
-    void indent(int level) { file_.print("%*s", 4 * level, ""); }
     void title(int level, const char *label) { file_.print("%*s%s\n", 4 * level, "", label); }
     void number(int level, const char *label, uint64_t value) {
         file_.print("%*s%s%" PRIu64 "\n", 4 * level, "", label, value);
@@ -94,8 +92,7 @@ private:
     void print_source(int level, uint64_t address);
     void print_destination(int level, uint64_t address);
     // Returns whether one of the buffers has the address.
-    bool print_tensor(int level, const char *label, const std::vector<address_range_t> &tensors,
-                      uint64_t address);
+    bool print_tensor(int level, const char *label, const std::vector<Window> &tensors, uint64_t address);
 
     template <typename Record>
     void print_array(int level, uint64_t offset, uint64_t count) {
@@ -190,22 +187,23 @@ void image_printer_t::print(int level, const MappedInference &mapped, const Arra
 // ---- DMA
 
 void image_printer_t::print_link(int level, uint64_t address) {
-    const address_range_t image{reinterpret_cast<uint64_t>(context_.image), context_.size};
-    if (image.contains(address) && address != image.base)
-        number(level, ".link_address(mi offset)      :", address - image.base);
-    else if (context_.scratch.contains(address) && address != context_.scratch.base)
-        number(level, ".link_address(scratch offset)      :", address - context_.scratch.base);
-    else if (context_.constants.contains(address) && address != context_.constants.base)
-        number(level, ".link_address(weights offset)      :", address - context_.constants.base);
+    const Window image{reinterpret_cast<uint64_t>(context_.image), context_.size};
+    if (image.contains(address) && address != image.address)
+        number(level, ".link_address(mi offset)      :", address - image.address);
+    else if (context_.scratch.contains(address) && address != context_.scratch.address)
+        number(level, ".link_address(scratch offset)      :", address - context_.scratch.address);
+    else if (context_.constants.contains(address) && address != context_.constants.address)
+        number(level, ".link_address(weights offset)      :", address - context_.constants.address);
     else
         hex(level, ".link_address              : ", address);
 }
 
-bool image_printer_t::print_tensor(int level, const char *label, const std::vector<address_range_t> &tensors,
+bool image_printer_t::print_tensor(int level, const char *label, const std::vector<Window> &tensors,
                                    uint64_t address) {
     for (size_t i = 0; i < tensors.size(); i++) {
         if (tensors[i].contains(address)) {
-            file_.print("%*s%s%zu, offset:%" PRIu64 "\n", 4 * level, "", label, i, address - tensors[i].base);
+            file_.print("%*s%s%zu, offset:%" PRIu64 "\n", 4 * level, "", label, i,
+                        address - tensors[i].address);
             return true;
         }
     }
@@ -216,9 +214,9 @@ void image_printer_t::print_source(int level, uint64_t address) {
     if (print_tensor(level, ".src (input index)            : ", context_.inputs, address))
         return;
     if (context_.constants.contains(address))
-        hex(level, ".src (weights offset)      : ", address - context_.constants.base);
+        hex(level, ".src (weights offset)      : ", address - context_.constants.address);
     else if (context_.scratch.contains(address))
-        hex(level, ".src (scratch offset)      : ", address - context_.scratch.base);
+        hex(level, ".src (scratch offset)      : ", address - context_.scratch.address);
     else
         hex(level, ".src                       : ", address);
 }
@@ -227,9 +225,9 @@ void image_printer_t::print_destination(int level, uint64_t address) {
     if (print_tensor(level, ".dst   (ouput index)       : ", context_.outputs, address))
         return;
     if (context_.scratch.contains(address))
-        hex(level, ".dst (scratch offset)      : ", address - context_.scratch.base);
+        hex(level, ".dst (scratch offset)      : ", address - context_.scratch.address);
     else if (context_.constants.contains(address))
-        hex(level, ".dst (weights offset)      : ", address - context_.constants.base);
+        hex(level, ".dst (weights offset)      : ", address - context_.constants.address);
     else
         hex(level, ".dst                       : ", address);
 }
@@ -371,8 +369,7 @@ void image_printer_t::print(int level, const DPUInvariantRegisters &registers) {
         for (int i = 0; i < field.words; i++) {
             char label[64];
             std::snprintf(label, sizeof(label), field.label, i / field.words_per_entry);
-            indent(level);
-            file_.print(field.words > 1 ? "%s: %s" : "%-42s: %s", label, field.prefix);
+            file_.print(field.words > 1 ? "%*s%s: %s" : "%*s%-42s: %s", 4 * level, "", label, field.prefix);
             file_.print(field.prefix[0] == '0' ? "%x\n" : "%u\n", words[next++]);
         }
     }
@@ -445,7 +442,7 @@ __bp_result_t dump_image(const char *file_name, const image_dump_context_t &cont
     if (!file)
         return BP_RESULT_ERROR_INVALID_ARGUMENT;
     image_printer_t(file, context, *image).print();
-    return file.close() ? BP_RESULT_SUCCESS : BP_RESULT_ERROR_INVALID_ARGUMENT;
+    return file.close();
 }
 
 } // namespace bp

@@ -9,10 +9,6 @@
 namespace bp {
 namespace {
 
-__bp_result_t finish(text_file_t &file) {
-    return file.close() ? BP_RESULT_SUCCESS : BP_RESULT_ERROR_INVALID_ARGUMENT;
-}
-
 const char *name_of_op(uint32_t op) {
     constexpr const char *names[] = {"NONE",
                                      "MAX",
@@ -60,7 +56,7 @@ __bp_result_t dump_address_patch_buffer(const char *file_name, uint64_t size, co
         std::memcpy(&entry, table + i * sizeof(entry), sizeof(entry));
         print_entry(file, i, entry);
     }
-    return finish(file);
+    return file.close();
 }
 
 __bp_result_t dump_kernel_data(const char *file_name, const kernel_layout_t &layout) {
@@ -85,7 +81,7 @@ __bp_result_t dump_kernel_data(const char *file_name, const kernel_layout_t &lay
                        (layout.offsets[i] + data_offset) % alignment ? "not aligned" : "aligned", alignment);
     }
     file.print("Note: aligned = (kernel_data_buffer_offset + data_offset) %%1024\n");
-    return finish(file);
+    return file.close();
 }
 
 } // namespace bp

@@ -2,6 +2,7 @@
 // BP_RESULT_ERROR_INVALID_ARGUMENT if nothing could be written or the buffer isn't what it should be.
 #pragma once
 
+#include "data_reference.h"
 #include "sections.h"
 #include "tensorblob.h"
 
@@ -9,21 +10,14 @@
 
 namespace bp {
 
-struct address_range_t {
-    uint64_t base = 0; // 0: not known
-    uint64_t size = 0;
-
-    bool contains(uint64_t address) const { return base && address >= base && address - base < size; }
-};
-
 // An image, with the buffers by which its addresses are explained.
 struct image_dump_context_t {
     const uint8_t *image = nullptr;
     uint64_t size = 0;
-    address_range_t constants;
-    address_range_t scratch;
-    std::vector<address_range_t> inputs;
-    std::vector<address_range_t> outputs;
+    nn::Window constants;
+    nn::Window scratch;
+    std::vector<nn::Window> inputs;
+    std::vector<nn::Window> outputs;
 };
 
 constexpr char default_image_dump[] = "dump.txt";

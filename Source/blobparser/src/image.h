@@ -17,9 +17,8 @@ static_assert(std::endian::native == std::endian::little);
 struct BarrierSet {
     uint64_t wait_mask_;
     uint64_t post_mask_;
-    uint8_t
-        group_; // 1-based number of the only byte of wait_mask_ that isn't 0; 0 if there are several or none
-    uint8_t mask_; // that byte
+    uint8_t group_; // 1-based number of the only byte of wait_mask_ that isn't 0; 0 if there's no such byte
+    uint8_t mask_;  // that byte
     uint8_t reserved[6];
 };
 static_assert(sizeof(BarrierSet) == 24 && offsetof(BarrierSet, group_) == 0x10);

@@ -22,6 +22,14 @@ void copyRecords(const std::vector<Record> &records, uint8_t *target) {
         std::memcpy(target, records.data(), records.size() * sizeof(Record));
 }
 
+HostParsedInference &headOf(uint8_t *image) {
+    return *reinterpret_cast<HostParsedInference *>(image);
+}
+
+MappedInference &mappedOf(uint8_t *image, uint32_t copy) {
+    return reinterpret_cast<MappedInference *>(image + firstMappedInference)[copy];
+}
+
 Place placeIn(const Window &window, uint32_t offset) {
     return {window.address + offset, offset, window.size > offset ? window.size - offset : 0};
 }
@@ -71,7 +79,7 @@ Extent extentOf(const DMADescriptor &descriptor, uint32_t width, int32_t stride,
     if (length == 0)
         return {};
     Extent plane{0, length};
-    if (isTwoDimensional(descriptor) && width != 0 && width < length) {
+    if (dma_descriptor_is_2d(descriptor) && width != 0 && width < length) {
         const int64_t fullLines = length / width;
         const int64_t rest = length % width;
         plane = repeat({0, width}, fullLines, stride);
@@ -110,11 +118,10 @@ __bp_result_t QzCoreInferenceMapper::mapInference(uint8_t *image) {
 
 template <typename Visit>
 void QzCoreInferenceMapper::forEachArrayAddress(uint8_t *image, Visit visit) {
-    visit(reinterpret_cast<HostParsedInference *>(image)->mapped_inference_address, firstMappedInference);
-    auto *const mapped = reinterpret_cast<MappedInference *>(image + firstMappedInference);
+    visit(headOf(image).mapped_inference_address, firstMappedInference);
     for (size_t i = 0; i < layouts_.size(); i++)
         for (size_t kind = 0; kind < arrayKinds; kind++)
-            visit(arrayReference(mapped[i], kind).address, layouts_[i].offsets[kind]);
+            visit(arrayReference(mappedOf(image, i), kind).address, layouts_[i].offsets[kind]);
 }
 
 void QzCoreInferenceMapper::placeArrays(uint8_t *image, uint64_t deviceAddress) {
@@ -124,7 +131,7 @@ void QzCoreInferenceMapper::placeArrays(uint8_t *image, uint64_t deviceAddress) 
         if (!hasFlag(BP_FLAG_DIRECT_INFERENCE))
             relocations_.record_image_address(&field, field - deviceAddress);
     });
-    reinterpret_cast<HostParsedInference *>(image)->mapped_inference_count = layouts_.size();
+    headOf(image).mapped_inference_count = layouts_.size();
 }
 
 void QzCoreInferenceMapper::layOutCopies(uint8_t *image) {
@@ -134,7 +141,7 @@ void QzCoreInferenceMapper::layOutCopies(uint8_t *image) {
     if ((slices > 2 && copies > 0) || (slices == 1 && !network_.dma_tasks_[1].empty()))
         bp::fail_format();
 
-    auto &head = *reinterpret_cast<HostParsedInference *>(image);
+    HostParsedInference &head = headOf(image);
     std::memcpy(&head.resources, &network_.resources_, offsetof(ResourceRequirements, reserved1));
     head.metrics = network_.perf_metrics_;
     head.mapped_inference_count = copies;
@@ -146,7 +153,7 @@ void QzCoreInferenceMapper::layOutCopies(uint8_t *image) {
             std::swap(counts[dmaArray0], counts[dmaArray1]);
         layouts_.push_back(*layOutArrays(counts, end));
         end = layouts_.back().end;
-        auto &mapped = reinterpret_cast<MappedInference *>(image + firstMappedInference)[number];
+        MappedInference &mapped = mappedOf(image, number);
         mapped.mapped_inference_version = mappedInferenceVersion;
         for (size_t kind = 0; kind < arrayKinds; kind++)
             arrayReference(mapped, kind).count = counts[kind];
@@ -173,10 +180,10 @@ QzCoreInferenceMapper::Copy QzCoreInferenceMapper::startCopy(uint8_t *image, uin
     copyRecords(network_.dma_tasks_[1], copy.arrays[dmaArray1]);
     copyRecords(network_.barrier_configs_, copy.arrays[barrierArray]);
 
-    auto &mapped = reinterpret_cast<MappedInference *>(image + firstMappedInference)[number];
-    mapped.vqxRtConfigs_ = network_.act_runtime_;
+    ActRuntimeConfig &runtime = mappedOf(image, number).vqxRtConfigs_;
+    runtime = network_.act_runtime_;
     if (network_.runtime_kernel_.location != Location::none)
-        mapRuntime(copy, mapped.vqxRtConfigs_);
+        mapRuntime(copy, runtime);
     return copy;
 }
 
@@ -278,7 +285,7 @@ void QzCoreInferenceMapper::mapDmaTasks(const Copy &copy) {
             mapBarriers(copy, barriers);
             dma_descriptor_set_barriers(descriptor, {barriers.post_mask_, barriers.wait_mask_});
             if (i + 1 < infos.size())
-                linkDescriptor(descriptor, ring.slot(i + 1));
+                dma_descriptor_set_next(descriptor, ring.slot(i + 1));
         }
     }
 }
@@ -300,9 +307,9 @@ const char *QzCoreInferenceMapper::relocateDmaTask(const Copy &copy, const DmaTa
         const Place place = resolve(copy, reference, reference.data_offset);
         field = place.address;
         if (reference.location != Location::cmx)
-            relocations_.record_reference(reference, &field, sizeof(field));
+            relocations_.record_reference(reference, &field);
         else if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS))
-            relocations_.record(cmxList, reference, &field, sizeof(field));
+            relocations_.record(cmxList, reference, &field);
         if (extent.fits(place) || hasFlag(BP_FLAG_DEFERRED_USER_BUFFERS))
             continue;
         result_ = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;
@@ -347,7 +354,7 @@ Place QzCoreInferenceMapper::resolve(const Copy &copy, const RelativeAddress &re
 
 void QzCoreInferenceMapper::write(const Copy &copy, const RelativeAddress &reference, uint32_t &field) {
     field = resolve(copy, reference, reference.data_offset).address;
-    relocations_.record_reference(reference, &field, sizeof(field));
+    relocations_.record_reference(reference, &field);
 }
 
 void QzCoreInferenceMapper::mapBarriers(const Copy &copy, BarrierSet &barriers) const {

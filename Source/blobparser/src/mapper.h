@@ -8,12 +8,6 @@
 
 namespace nn {
 
-// A piece of device memory.
-struct Window {
-    uint64_t address = 0;
-    uint64_t size = 0;
-};
-
 // The buffers of one build. There is a window for each section and each tensor.
 struct LocationBases {
     std::vector<Window> constants;

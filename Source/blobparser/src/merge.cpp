@@ -50,6 +50,9 @@ struct item_t {
         argument_patches = uint64_t{item.input_arg_patches} + item.output_arg_patches;
     }
 
+    // Bytes that the item takes of the merged kernel data.
+    uint64_t kernel_data_room() const { return (kernel_data.size() + 4095) & ~uint64_t{4095}; }
+
     template <typename Record>
     const Record *at(uint64_t offset) const {
         return reinterpret_cast<const Record *>(image + offset);
@@ -95,7 +98,7 @@ merged_sizes_t measure(std::span<const item_t> items) {
         for (size_t kind = 0; kind < barrierArray; kind++)
             sizes.counts[kind] += counts[kind];
         sizes.patch_table += patch_room(item);
-        sizes.kernel_data += (item.kernel_data.size() + 4095) & ~uint64_t{4095};
+        sizes.kernel_data += item.kernel_data_room();
     }
     sizes.counts[barrierArray] = items.size();
     const auto layout = layOutArrays(sizes.counts, first_array);
@@ -148,8 +151,9 @@ private:
         return reinterpret_cast<Record *>(image_ + sizes_.layout.offsets[kind]);
     }
     void emit(const AddressPatchEntry &entry);
-    // Takes over the entries of a marked place.
+    // Takes over the entries of a place if its low 32 bits are marked; the upper ones stay as they are.
     void move_patches(const item_t &item, const void *from, void *to, const change_t &change = {});
+    // For a field of 32 bits or an array of them.
     template <typename Field>
     void move_patches_of(const item_t &item, const Field &from, Field &to, const change_t &change = {}) {
         for (size_t offset = 0; offset < sizeof(Field); offset += sizeof(uint32_t))
@@ -225,7 +229,7 @@ void merger_t::add(const item_t &item) {
     const ArrayCounts counts = arrayCounts(*item.mapped);
     for (size_t kind = 0; kind < arrayKinds; kind++)
         done_[kind] += counts[kind];
-    kernel_data_offset_ += (item.kernel_data.size() + 4095) & ~uint64_t{4095};
+    kernel_data_offset_ += item.kernel_data_room();
     number_++;
 }
 
@@ -267,7 +271,7 @@ void merger_t::add_dma_tasks(const item_t &item) {
         move_patches(item, &task.transaction_.src, &merged.transaction_.src);
         move_patches(item, &task.transaction_.dst, &merged.transaction_.dst);
         if (++index < sizes_.counts[dmaArray0])
-            linkDescriptor(merged.transaction_, dmaRing(0).slot(index));
+            dma_descriptor_set_next(merged.transaction_, dmaRing(0).slot(index));
         dma_descriptor_set_barriers(merged.transaction_, {post_mask(), wait_mask()});
         merged.barriers_ = schedule();
     }
@@ -286,6 +290,7 @@ void merger_t::add_kernels(const item_t &item) {
         move_patches_of(item, invocation.data_window_base, merged.data_window_base, change);
         move_patches_of(item, invocation.perf_packet_out, merged.perf_packet_out, change);
         set_barriers(merged.barriers_, merged.barriers_sched);
+        // In the merged table these follow the entries of the first invocation.
         if (index == done_[invocationArray] + 1)
             add_kernel_arguments(item);
     }

@@ -17,7 +17,7 @@ using Tensors = flatbuffers::Vector<flatbuffers::Offset<TensorReference>>;
 // Decides between dimensions of equal stride: of four dimensions the channels are the innermost.
 constexpr uint64_t defaultOrder = 0x0123456789ABCEFD;
 
-std::vector<uint64_t> readTensors(const Tensors &tensors) {
+std::vector<uint64_t> readTensorSizes(const Tensors &tensors) {
     std::vector<uint64_t> sizes;
     sizes.reserve(tensors.size());
     for (const TensorReference *tensor : tensors) {
@@ -102,10 +102,10 @@ void QzCoreNetwork::parseHeader(const GraphHeader &header) {
 
     if (!header.net_input() || !header.net_output())
         bp::fail_format();
-    inputs_ = readTensors(*header.net_input());
-    outputs_ = readTensors(*header.net_output());
+    inputs_ = readTensorSizes(*header.net_input());
+    outputs_ = readTensorSizes(*header.net_output());
     if (const Tensors *profiling = header.profiling_output()) {
-        profiling_outputs_ = readTensors(*profiling);
+        profiling_outputs_ = readTensorSizes(*profiling);
         uint64_t offset = 0;
         for (const TensorReference *tensor : *profiling) {
             profiling_offsets_.push_back(offset);
@@ -120,11 +120,13 @@ void QzCoreNetwork::parseResources(const bp::schema::Resources &resources) {
         for (const auto *entry : *resources.processor_allocation())
             if (entry->kind() == sliceResource)
                 resources_.nn_slice_count_ = bp::to_integer(entry->number());
+    constexpr uint8_t scratchMemory = 1;
+    constexpr uint8_t sliceMemory = 3;
     if (resources.memory_sizes()) {
         for (const auto *memory : *resources.memory_sizes()) {
-            if (memory->kind() == 1)
+            if (memory->kind() == scratchMemory)
                 resources_.ddr_scratch_length_ = bp::to_integer(memory->size());
-            else if (memory->kind() == 3)
+            else if (memory->kind() == sliceMemory)
                 resources_.nn_slice_length_ = bp::to_integer(memory->size());
         }
     }

@@ -12,7 +12,6 @@
 
 namespace bp::schema {
 struct ActKernelInvocationSpec;
-struct ActKernelSpec;
 struct ActKernelTask;
 struct ActRuntimeSpec;
 struct BarrierReference;

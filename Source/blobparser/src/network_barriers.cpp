@@ -109,8 +109,7 @@ bool BarrierWalk::isReady(const BarrierLists &lists, uint32_t &satisfied) const 
         if (barrier >= configs_.size())
             bp::fail_format();
         const BarrierConfig &remaining = remaining_[barrier];
-        // A wait for a barrier whose consumers are through already is a mistake of the network: run() finds
-        // it.
+        // To wait for a barrier whose consumers are through already is a mistake, which run() finds.
         const bool usedUp = wait && remaining.consumer_count_ == 0;
         if (!(owns(barrier) || usedUp) || (wait && remaining.producer_count_ != 0))
             return false;

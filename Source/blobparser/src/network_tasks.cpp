@@ -90,8 +90,9 @@ DmaTransaction readTransfer(const DMATaskSpec &spec) {
     return transfer;
 }
 
-void readTensors(const flatbuffers::Vector<flatbuffers::Offset<bp::schema::TensorReference>> *tensors,
-                 uint64_t flags, std::vector<RelativeAddress> &addresses) {
+// One that can't be used is no reason to refuse the network: it keeps its place among the arguments.
+void readTensorAddresses(const flatbuffers::Vector<flatbuffers::Offset<bp::schema::TensorReference>> *tensors,
+                         uint64_t flags, std::vector<RelativeAddress> &addresses) {
     if (tensors)
         for (const auto *tensor : *tensors)
             readRelativeAddress(*tensor, flags, addresses.emplace_back());
@@ -255,8 +256,8 @@ void QzCoreNetwork::parseInvocation(const ActKernelInvocationSpec &spec) {
         }
     }
     if (flags_ & BP_FLAG_DEFERRED_USER_BUFFERS) {
-        readTensors(spec.inputs(), flags_, info.inputs);
-        readTensors(spec.outputs(), flags_, info.outputs);
+        readTensorAddresses(spec.inputs(), flags_, info.inputs);
+        readTensorAddresses(spec.outputs(), flags_, info.outputs);
     }
 
     ActKernelInvocation &record = invocations_.emplace_back();

@@ -30,7 +30,7 @@ constexpr uint64_t address_bits = 0xFFFFFFFFFF;
 constexpr struct rule_t {
     relocation_list_t list;
     handle_t handle;
-    uint32_t op;
+    patch_op_t op;
     uint8_t attr0;
     uint8_t attr1;
     uint64_t mask;
@@ -45,11 +45,11 @@ constexpr struct rule_t {
     {list_constants, handle_t::constants, patch_op_none, 1, 0, all_bits, tiles_t::none},
     {list_scratch, handle_t::scratch, patch_op_none, 1, 0, all_bits, tiles_t::none},
     {list_first_operand, handle_t::first_input, patch_op_none, 1, 0, address_bits, tiles_t::single},
-    {list_second_operand, handle_t::second_input, 6, 1, 0, address_bits, tiles_t::single},
+    {list_second_operand, handle_t::second_input, patch_op_min2, 1, 0, address_bits, tiles_t::single},
     {list_second_weight_start, handle_t::second_input, patch_op_none, 1, 0, address_bits, tiles_t::single},
-    {list_first_weight_start, handle_t::first_input, 7, 1, 0, address_bits, tiles_t::single},
+    {list_first_weight_start, handle_t::first_input, patch_op_minmax2, 1, 0, address_bits, tiles_t::single},
     {list_first_tensor_start, handle_t::first_input, patch_op_none, 1, 0, address_bits, tiles_t::single},
-    {list_second_tensor_start, handle_t::second_input, 7, 1, 0, address_bits, tiles_t::single},
+    {list_second_tensor_start, handle_t::second_input, patch_op_minmax2, 1, 0, address_bits, tiles_t::single},
     {list_image, handle_t::inference, patch_op_none, 1, 1, address_bits, tiles_t::none},
     {list_kernel_data, handle_t::kernel_data, patch_op_none, 1, 0, all_bits, tiles_t::none},
     {list_kernel_inputs, handle_t::input, patch_op_kernel_args, 1, 0, all_bits, tiles_t::none},
@@ -136,9 +136,8 @@ void relocations_t::add(relocation_list_t list, const relocation_t &relocation) 
     lists_[list].push_back(relocation);
 }
 
-void relocations_t::record_reference(const nn::RelativeAddress &reference, const void *place, uint32_t size) {
+void relocations_t::add_reference(const nn::RelativeAddress &reference, int32_t dst_offset, uint32_t size) {
     const auto [location, index, data_offset, sparsity_offset, se_offset, handle] = reference;
-    const int32_t dst_offset = static_cast<const uint8_t *>(place) - image_;
     const auto offset = static_cast<int32_t>(data_offset);
     switch (location) {
     case Location::constants:
@@ -163,26 +162,15 @@ void relocations_t::record_reference(const nn::RelativeAddress &reference, const
     }
 }
 
-void relocations_t::record(relocation_list_t list, const nn::RelativeAddress &source, const void *place,
-                           uint32_t size) {
-    const int32_t dst_offset = static_cast<const uint8_t *>(place) - image_;
-    add(list, {dst_offset, source.index, static_cast<int32_t>(source.data_offset), size, source.handle});
-}
-
 void relocations_t::record_kernel_argument(relocation_list_t list, const nn::RelativeAddress &tensor,
                                            uint32_t section, uint32_t offset) {
     add(list, {static_cast<int32_t>(kernel_offsets_[section] + offset), tensor.index,
                static_cast<int32_t>(tensor.data_offset), 4, tensor.handle});
 }
 
-void relocations_t::record_image_address(const void *place, uint64_t target_offset) {
-    const int32_t dst_offset = static_cast<const uint8_t *>(place) - image_;
-    add(list_image, {dst_offset, 0, static_cast<int32_t>(target_offset), 8, 0});
-}
-
 void relocations_t::mark_places(uint8_t *image) const {
     constexpr uint32_t marks[2] = {patch_mark, patch_mark};
-    for (int list = list_constants; list < list_kernel_inputs; list++)
+    for (int list = list_constants; list < list_image; list++)
         for (const relocation_t &relocation : lists_[list])
             std::memcpy(image + relocation.dst_offset, marks, relocation.size);
 }

@@ -60,8 +60,13 @@ struct AddressPatchEntry {
 static_assert(sizeof(AddressPatchEntry) == 64 && offsetof(AddressPatchEntry, op) == 0x28 &&
               offsetof(AddressPatchEntry, mask) == 0x30);
 
-constexpr uint32_t patch_op_none = 0;
-constexpr uint32_t patch_op_kernel_args = 5;
+// How the caller computes what it writes; the dump of a table names all operations.
+enum patch_op_t : uint32_t {
+    patch_op_none = 0,        // the plain address
+    patch_op_kernel_args = 5, // the plain address, at a place in the kernel data
+    patch_op_min2 = 6,
+    patch_op_minmax2 = 7,
+};
 
 // Low 32 bits of every place that is still to be patched, in images with BP_FLAG_PATCH_...
 constexpr uint32_t patch_mark = 0xFEDCBAFF;
@@ -72,22 +77,37 @@ public:
     void reset(const uint8_t *image, uint64_t flags, std::span<const uint32_t> constant_offsets,
                std::span<const uint32_t> kernel_offsets);
 
-    // Records a place that holds the address of what the reference names. The reference must exist.
-    void record_reference(const nn::RelativeAddress &reference, const void *place, uint32_t size);
-    void record(relocation_list_t list, const nn::RelativeAddress &source, const void *place, uint32_t size);
+    // Records a field of the image that holds the address of what the reference names. The reference must
+    // exist.
+    template <typename Field>
+    void record_reference(const nn::RelativeAddress &reference, const Field *field) {
+        add_reference(reference, offset_of(field), sizeof(*field));
+    }
+    // The same with a list of the caller's choice.
+    template <typename Field>
+    void record(relocation_list_t list, const nn::RelativeAddress &source, const Field *field) {
+        add(list, {offset_of(field), source.index, static_cast<int32_t>(source.data_offset), sizeof(*field),
+                   source.handle});
+    }
     // The place lies in a kernel section.
     void record_kernel_argument(relocation_list_t list, const nn::RelativeAddress &tensor, uint32_t section,
                                 uint32_t offset);
-    void record_image_address(const void *place, uint64_t target_offset);
+    // The field holds the address of one of the image's own arrays.
+    void record_image_address(const uint64_t *field, uint64_t array_offset) {
+        add(list_image, {offset_of(field), 0, static_cast<int32_t>(array_offset), sizeof(*field), 0});
+    }
 
+    // Writes the mark to all places in the image but those of its own arrays' addresses.
     void mark_places(uint8_t *image) const;
 
     uint64_t table_size() const;
-    // Lists of the network decide how far `inputs` and `outputs` of the record can be read.
+    // The counts are those of the network's tensors: `inputs` and `outputs` of the record are that long.
     __bp_result_t fill_table(const buffer_info_t &info, uint64_t input_count, uint64_t output_count,
                              uint64_t size, uint8_t *table) const;
 
 private:
+    int32_t offset_of(const void *field) const { return static_cast<const uint8_t *>(field) - image_; }
+    void add_reference(const nn::RelativeAddress &reference, int32_t dst_offset, uint32_t size);
     void add(relocation_list_t list, const relocation_t &relocation);
 
     std::array<std::vector<relocation_t>, relocation_list_count> lists_;

@@ -1,13 +1,11 @@
 #include "tensor_desc.h"
 
 #include "graph_file_generated.h"
-#include "numbers.h"
 #include "result.h"
 
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
-#include <vector>
 
 namespace bp {
 namespace {

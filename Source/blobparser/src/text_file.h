@@ -1,5 +1,7 @@
 #pragma once
 
+#include "tensorblob.h"
+
 #include <cstdarg>
 #include <cstdio>
 #include <utility>
@@ -23,12 +25,13 @@ public:
         va_end(arguments);
     }
 
-    // Returns whether everything was written.
-    bool close() {
+    // Fails unless everything was written.
+    __bp_result_t close() {
         if (!file_)
-            return false;
+            return BP_RESULT_ERROR_INVALID_ARGUMENT;
         const bool failed = std::ferror(file_);
-        return std::fclose(std::exchange(file_, nullptr)) == 0 && !failed;
+        const bool closed = std::fclose(std::exchange(file_, nullptr)) == 0;
+        return closed && !failed ? BP_RESULT_SUCCESS : BP_RESULT_ERROR_INVALID_ARGUMENT;
     }
 
 private:

@@ -11,6 +11,7 @@ RUN: not orvaAsm --cv 6540xx a.s -o ./a.s 2>&1 | FileCheck %s --check-prefix=SAM
 SAME: ERROR: Cannot create the <./a.s> file
 RUN: not orvaAsm --cv 6540xx in.o
 RUN: not orvaAsm --cv 6540xx a.s "-o:in.o" in.o "-o:b.o"
+RUN: cp a.s new.s && not orvaAsm --cv 6540xx new.s new.o && not test -e new.o
 RUN: ln a.s link.o
 RUN: not orvaAsm --cv 6540xx a.s -o link.o
 RUN: echo bogus >> in.o && not orvaAsm --cv 6540xx in.o
@@ -27,10 +28,12 @@ RUN: echo bogus > bad.s && echo old > bad.o
 RUN: not orvaAsm --cv 6540xx --keepOutput bad.s && head -c 4 bad.o | grep -q ELF
 RUN: not orvaAsm --cv 6540xx bad.s && not test -e bad.o
 
-RUN: not orvaAsm --cv 6540xx missing.s out a.s 2>&1 | FileCheck %s --check-prefix=INPUTS
+RUN: ln -s circle circle
+RUN: not orvaAsm --cv 6540xx missing.s out circle a.s 2>&1 | FileCheck %s --check-prefix=INPUTS
 INPUTS-DAG: ERROR: File <missing.s> does not exist or cannot be opened
 INPUTS-DAG: ERROR: File <out> does not exist or cannot be opened
-INPUTS-DAG: INFO: Assembled 3 files with 2 errors and 0 warnings.
+INPUTS-DAG: ERROR: File <circle> does not exist or cannot be opened
+INPUTS-DAG: INFO: Assembled 4 files with 3 errors and 0 warnings.
 */
 .code .text
 NOP

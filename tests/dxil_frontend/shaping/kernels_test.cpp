@@ -4,6 +4,7 @@
 
 #include "dxil_common/Knobs.h"
 #include "standins/accelerator/accelerator.h"
+#include "tests/dxil_frontend/setting.h"
 
 #include <llvm/Transforms/Utils/Cloning.h>
 
@@ -255,11 +256,10 @@ TEST_P(ExactKernels, Run) {
 
     for (bool splitBarriers : {false, true})
         for (uint32_t maxSpillCost : {10u, ~0u}) {
-            PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = maxSpillCost;
+            const Setting knob(PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST, maxSpillCost);
             llvm::LLVMContext context;
             std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
             compileKernel(*kernel, splitBarriers);
-            PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = 10;
             const accelerator::Image image = loadModule(device.memory(), *kernel);
             for (uint32_t cores : {1u, 3u}) {
                 std::ranges::fill(results, 0);
@@ -273,16 +273,24 @@ TEST_P(ExactKernels, Run) {
 INSTANTIATE_TEST_SUITE_P(, ExactKernels, testing::ValuesIn(kernels),
                          [](const auto &info) { return std::string(info.param.name); });
 
-TEST(KernelErrors, LocalOfUnknownSizeFailsTheCompile) {
-    const std::string text = opening + "  %a = alloca i32, i32 %n\n  store volatile i32 1, i32* %a\n" +
-                             barrier + "  store volatile i32 2, i32* %a\n  ret void\n}\n";
-    for (bool splitBarriers : {false, true}) {
-        llvm::LLVMContext context;
-        std::string withAddress = text;
-        withAddress.replace(text.find("RESULTS"), 7, "64");
-        std::unique_ptr<llvm::Module> kernel = parseShader(context, withAddress, {8, 1, 1});
-        EXPECT_THROW(compileKernel(*kernel, splitBarriers), std::runtime_error);
-    }
+TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
+    const std::pair<const char *, std::string> wrong[] = {
+        {"", "%a = alloca i32, i32 %n\n" + barrier + "store volatile i32 2, i32* %a"},
+        // 4 bytes for each element come to 4 bytes in 64 bits.
+        {"", "%a = alloca i32, i64 4611686018427387905\n" + barrier + "store volatile i32 2, i32* %a"},
+        {"declare i32 @meta.warp.spill()", "%a = call i32 @meta.warp.spill()"},
+        {"declare i32 @meta.scratch.offset()", "%a = call i32 @meta.scratch.offset()"},
+        {"declare i64 @pexa.PexISA.DCL.SystemValue(i32)",
+         "%a = call i64 @pexa.PexISA.DCL.SystemValue(i32 17)"},
+    };
+    for (const auto &[declaration, code] : wrong)
+        for (bool splitBarriers : {false, true}) {
+            std::string text = declaration + opening + code + "\n  ret void\n}\n";
+            text.replace(text.find("RESULTS"), 7, "64");
+            llvm::LLVMContext context;
+            std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
+            EXPECT_THROW(compileKernel(*kernel, splitBarriers), std::runtime_error) << code;
+        }
 }
 
 } // namespace

@@ -21,19 +21,18 @@ void writeGraph(const llvm::Function &function, llvm::raw_ostream &out) {
     out << "}\n";
 }
 
-template <typename Writer>
-void writeFile(const std::filesystem::path &path, Writer write) {
+} // namespace
+
+void WriteDiagnosticFile(const std::filesystem::path &path, llvm::sys::fs::OpenFlags flags,
+                         llvm::function_ref<void(llvm::raw_ostream &)> write) {
     std::error_code failed;
-    llvm::raw_fd_ostream out(path.string(), failed);
+    llvm::raw_fd_ostream out(path.string(), failed, flags);
     if (failed)
         return;
     write(out);
     out.close();
-    // A full disk costs the dump, not the compile: an unread error would end the process.
-    out.clear_error();
+    out.clear_error(); // an unread one would end the process
 }
-
-} // namespace
 
 std::string SafeFileName(llvm::StringRef name) {
     std::string safe = name.str();
@@ -55,15 +54,18 @@ void DumpFunctionIR(const llvm::Function &function, llvm::StringRef stage) {
         return;
     const std::filesystem::path folder = GetJitterDumpDir();
     const std::string name = SafeFileName(function.getName()) + "." + stage.str();
-    writeFile(folder / (name + ".ll"), [&](llvm::raw_ostream &out) { function.print(out); });
-    writeFile(folder / ("cfg." + name + ".dot"), [&](llvm::raw_ostream &out) { writeGraph(function, out); });
+    WriteDiagnosticFile(folder / (name + ".ll"), llvm::sys::fs::OF_None,
+                        [&](llvm::raw_ostream &out) { function.print(out); });
+    WriteDiagnosticFile(folder / ("cfg." + name + ".dot"), llvm::sys::fs::OF_Text,
+                        [&](llvm::raw_ostream &out) { writeGraph(function, out); });
 }
 
 void DumpModuleIR(const llvm::Module &module, llvm::StringRef stage) {
     if (!GlobalKnobs.KNOB_DUMP_SHADER_IR)
         return;
     const std::string name = SafeFileName(module.getModuleIdentifier()) + "." + stage.str() + ".ll";
-    writeFile(GetJitterDumpDir() / name, [&](llvm::raw_ostream &out) { module.print(out, nullptr); });
+    WriteDiagnosticFile(GetJitterDumpDir() / name, llvm::sys::fs::OF_None,
+                        [&](llvm::raw_ostream &out) { module.print(out, nullptr); });
 }
 
 } // namespace PlexJit

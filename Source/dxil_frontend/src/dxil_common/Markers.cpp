@@ -14,6 +14,13 @@ bool IsCallOf(const llvm::Instruction *instruction, llvm::StringRef namePrefix) 
     return callee && callee->getName().startswith(namePrefix);
 }
 
+bool IsPassMarker(llvm::StringRef name) {
+    using namespace marker;
+    return llvm::any_of(
+        std::initializer_list<llvm::StringRef>{barrier, spill, fill, contextAlloc, threadIdInGroup},
+        [&](llvm::StringRef prefix) { return name.startswith(prefix); });
+}
+
 llvm::Function *DeclareMarker(llvm::Module &module, llvm::StringRef name, llvm::Type *result,
                               llvm::ArrayRef<llvm::Type *> parameters) {
     return llvm::Function::Create(llvm::FunctionType::get(result, parameters, false),
@@ -37,6 +44,11 @@ uint32_t numberIn(const llvm::MDNode *node) {
 
 } // namespace
 
+llvm::MDNode *MakeMetadataInt(llvm::LLVMContext &context, uint32_t value) {
+    auto *constant = llvm::ConstantInt::get(llvm::Type::getInt32Ty(context), value);
+    return llvm::MDNode::get(context, llvm::ConstantAsMetadata::get(constant));
+}
+
 uint32_t GetMetadataInt(const llvm::Function &function, llvm::StringRef name) {
     return numberIn(function.getMetadata(name));
 }
@@ -47,9 +59,7 @@ uint32_t GetNamedMetadataInt(const llvm::Module &module, llvm::StringRef name) {
 }
 
 void SetNamedMetadataInt(llvm::Module &module, llvm::StringRef name, uint32_t value) {
-    llvm::LLVMContext &context = module.getContext();
-    auto *constant = llvm::ConstantInt::get(llvm::Type::getInt32Ty(context), value);
-    llvm::MDNode *node = llvm::MDNode::get(context, llvm::ConstantAsMetadata::get(constant));
+    llvm::MDNode *node = MakeMetadataInt(module.getContext(), value);
     llvm::NamedMDNode *named = module.getOrInsertNamedMetadata(name);
     if (named->getNumOperands() > 0)
         named->setOperand(0, node);

@@ -2,6 +2,8 @@
 ;
 ; RUN: run_passes barriers < %s | FileCheck %s
 ; RUN: env KNOB_MAX_SPILL_OPT_COST=4294967295 run_passes barriers < %s | FileCheck %s --check-prefix=CHEAP
+; RUN: rm -rf %t && mkdir %t && env TMPDIR=%t KNOB_DUMP_SHADER_IR=1 run_passes barriers < %s
+; RUN: ls -R %t | FileCheck %s --check-prefix=FILES
 
 target datalayout = "e-p:32:32-i64:64-n8:16:32"
 declare void @meta.dx.op.barrier(i32, i8*)
@@ -61,3 +63,11 @@ define void @main(i32 %a, i32* %out) section ".entrypoint" {
 ; CHECK:       !spillFillWarpSize = !{[[SIZE:![0-9]+]]}
 ; CHECK:       [[ONE]] = !{i32 1}
 ; CHECK:       [[SIZE]] = !{i32 16}
+
+; Every step leaves a dump, of the entry or of the continuation that it is about.
+; FILES-DAG: {{^}}main.barriers.splitblocks.ll
+; FILES-DAG: {{^}}main.barriers.pre_fixup_fills.ll
+; FILES-DAG: {{^}}main.barriers.fixup_fills.ll
+; FILES-DAG: {{^}}main_CF2.barriers.pre_fixup_phis.ll
+; FILES-DAG: {{^}}main_CF2.barriers.fixup_phis.ll
+; FILES-DAG: {{^}}cfg.main.barriers.dot

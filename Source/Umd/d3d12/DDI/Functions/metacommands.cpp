@@ -140,8 +140,7 @@ int32_t VpuCreateMetaCommand(VpuDevice *device, const VpuGuid *id, const void *d
         if (kind.creationSize || kind.executionBlockSize) {
             const metacommand_cache_key key(index, creation);
             if (find_cached_plan(*command, key) != TORVEN::S_OK) {
-                create_metacommand_plan(*command,
-                                        kind.creationSize ? key.creation() : key.creation().first(1));
+                create_metacommand_plan(*command, key.creation());
                 store_plan(*command, key);
             }
         }

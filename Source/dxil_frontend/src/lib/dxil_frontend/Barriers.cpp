@@ -20,7 +20,6 @@
 
 #include <cstdio>
 
-#include <llvm/IR/DebugInfo.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 
 namespace PlexJit {
@@ -38,7 +37,7 @@ struct Barriers : llvm::ModulePass {
     void InsertSpills(Continuations &continuations);
     llvm::CallInst *CreateSpill(llvm::Value *value, llvm::Value *previous);
     llvm::Value *CreateFill(llvm::Instruction *value);
-    bool IsCheapToRecompute(const llvm::Instruction *value);
+    bool IsCheapToRecompute(llvm::Instruction *value);
     llvm::Value *Rematerialize(llvm::Instruction *value);
 
     Builder *builder;
@@ -59,14 +58,13 @@ bool Barriers::runOnModule(llvm::Module &module) {
     SetNamedMetadataInt(module, moduleNumber::hasBarriers, !barriers.empty());
     if (barriers.empty())
         return changed;
-    // A variable's debug records would tie the continuations to one another.
-    llvm::stripDebugInfo(*entry);
     for (uint32_t number = 1; llvm::CallInst * barrier : barriers)
         SetBarrierNumber(*builder, barrier, number++);
 
     Continuations continuations(*entry, barriers);
     DumpFunctionIR(*entry, "barriers.splitblocks");
     InsertSpills(continuations);
+    DumpFunctionIR(*entry, "barriers.pre_fixup_fills");
     continuations.declare(*builder);
     std::map<uint32_t, llvm::Function *> states;
     for (Continuation &continuation : continuations) {
@@ -75,6 +73,7 @@ bool Barriers::runOnModule(llvm::Module &module) {
         AllocasToContextMalloc(*builder, *continuation.function);
         states[continuation.id] = continuation.function;
     }
+    DumpFunctionIR(*entry, "barriers.fixup_fills");
     BuildStateMachine(*builder, *entry, states);
     DumpFunctionIR(*entry, "barriers");
     return true;
@@ -150,10 +149,10 @@ std::vector<llvm::Instruction *> repeatableTree(llvm::Instruction *value) {
 }
 
 // Spills and fills both ask here, and have to get the same answer.
-bool Barriers::IsCheapToRecompute(const llvm::Instruction *value) {
+bool Barriers::IsCheapToRecompute(llvm::Instruction *value) {
     const auto [known, isNew] = cheap.try_emplace(value, false);
     if (isNew && static_cast<uint32_t>(cost.costs.find(value)->second) <= GlobalKnobs.KNOB_MAX_SPILL_OPT_COST)
-        known->second = !repeatableTree(const_cast<llvm::Instruction *>(value)).empty();
+        known->second = !repeatableTree(value).empty();
     return known->second;
 }
 

@@ -8,6 +8,8 @@
 
 #include <llvm/IR/CFG.h>
 #include <llvm/IR/InstIterator.h>
+#include <llvm/IR/IntrinsicInst.h>
+#include <llvm/Support/MathExtras.h>
 #include <llvm/Transforms/Utils/Cloning.h>
 #include <llvm/Transforms/Utils/SSAUpdater.h>
 #include <llvm/Transforms/Utils/ValueMapper.h>
@@ -32,6 +34,10 @@ void SetBarrierNumber(Builder &builder, llvm::CallInst *barrier, uint32_t number
 
 Continuations::Continuations(llvm::Function &entry, llvm::ArrayRef<llvm::CallInst *> barriers)
     : entry_(entry) {
+    // A variable's debug records would tie the continuations to one another. Lines stay.
+    for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(entry)))
+        if (llvm::isa<llvm::DbgInfoIntrinsic>(instruction))
+            instruction.eraseFromParent();
     all_.push_back({0, nullptr, &entry.getEntryBlock()});
     splitBlocks(barriers);
     for (Continuation &continuation : all_)
@@ -97,6 +103,9 @@ void Continuations::declare(Builder &builder) {
     auto *type = llvm::FunctionType::get(builder.typeI32, entry_.getFunctionType()->params(), false);
     llvm::SmallVector<std::pair<unsigned, llvm::MDNode *>, 8> metadata;
     entry_.getAllMetadata(metadata);
+    // A subprogram belongs to one function. The continuations' lines are right once they are inlined.
+    llvm::erase_if(metadata,
+                   [](const auto &kindAndNode) { return kindAndNode.first == llvm::LLVMContext::MD_dbg; });
     for (Continuation &continuation : all_) {
         llvm::Function *function = llvm::Function::Create(
             type, entry_.getLinkage(), entry_.getName() + "_CF" + llvm::Twine(continuation.id),
@@ -184,11 +193,9 @@ void Continuations::define(Builder &builder, Continuation &continuation,
                                llvm::RF_NoModuleLevelChanges | llvm::RF_IgnoreMissingLocals);
     DumpFunctionIR(*function, "barriers.pre_fixup_phis");
     removeForeignEntries(*function);
-    DumpFunctionIR(*function, "barriers.fixup_phis");
-    DumpFunctionIR(*function, "barriers.pre_fixup_fills");
     for (const auto &[definition, fill] : madeAgain)
         rewriteUses(definition, entryBlock, fill);
-    DumpFunctionIR(*function, "barriers.fixup_fills");
+    DumpFunctionIR(*function, "barriers.fixup_phis");
 }
 
 void AllocasToContextMalloc(Builder &builder, llvm::Function &function) {
@@ -198,16 +205,18 @@ void AllocasToContextMalloc(Builder &builder, llvm::Function &function) {
         auto *alloca = llvm::dyn_cast<llvm::AllocaInst>(&instruction);
         if (!alloca)
             continue;
-        const auto bits = alloca->getAllocationSizeInBits(layout);
-        if (!bits || *bits / 8 > std::numeric_limits<uint32_t>::max())
+        const auto *count = llvm::dyn_cast<llvm::ConstantInt>(alloca->getArraySize());
+        const uint64_t elementSize = layout.getTypeAllocSize(alloca->getAllocatedType());
+        const uint64_t size = count ? llvm::SaturatingMultiply(count->getLimitedValue(), elementSize) : ~0ull;
+        if (size > std::numeric_limits<uint32_t>::max())
             throw std::runtime_error("a local of \"" + function.getName().str() +
-                                     "\" has no fixed size, so it can't be kept across a barrier");
+                                     "\" has no fixed size below 4 GB, so it can't be kept across a barrier");
         llvm::Function *marker = DeclareMarker(module, marker::contextAlloc, alloca->getType(),
                                                {builder.typeI32, builder.typeI32, builder.typeI32});
         builder.irBuilder->SetInsertPoint(alloca);
-        llvm::CallInst *call = builder.CallFunction(
-            marker, builder.ConstU32(static_cast<uint32_t>(*bits / 8)), builder.ConstU32(0),
-            builder.ConstU32(static_cast<uint32_t>(alloca->getAlign().value())));
+        llvm::CallInst *call =
+            builder.CallFunction(marker, builder.ConstU32(static_cast<uint32_t>(size)), builder.ConstU32(0),
+                                 builder.ConstU32(static_cast<uint32_t>(alloca->getAlign().value())));
         call->copyMetadata(*alloca);
         call->takeName(alloca);
         alloca->replaceAllUsesWith(call);
@@ -235,6 +244,7 @@ llvm::BasicBlock *ReplaceBodyWithExit(Builder &builder, llvm::Function &function
 void BuildStateMachine(Builder &builder, llvm::Function &entry,
                        const std::map<uint32_t, llvm::Function *> &states) {
     llvm::IRBuilder<> &ir = *builder.irBuilder;
+    ir.SetCurrentDebugLocation({}); // the loop stands on no line of the shader
     llvm::BasicBlock *exit = ReplaceBodyWithExit(builder, entry);
     const auto create = [&](const llvm::Twine &name, llvm::BasicBlock *before) {
         return llvm::BasicBlock::Create(entry.getContext(), name, &entry, before);

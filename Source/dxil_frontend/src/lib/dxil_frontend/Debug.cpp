@@ -13,7 +13,6 @@
 #include <llvm/BinaryFormat/Dwarf.h>
 #include <llvm/IR/DIBuilder.h>
 #include <llvm/IR/InstIterator.h>
-#include <llvm/Support/FileSystem.h>
 #include <llvm/Support/raw_ostream.h>
 
 namespace PlexJit {
@@ -106,8 +105,7 @@ void NameUnnamedValues(llvm::Module &module) {
     }
 }
 
-// Whether there is a cache folder. A text that can't be written there costs the debugger its lines, not the
-// compile its result.
+// Whether there is a cache folder.
 bool writeText(const std::filesystem::path &folder, const std::string &name, const std::string &text) {
     CreateDirectoryPath(folder);
     std::error_code failed;
@@ -115,11 +113,7 @@ bool writeText(const std::filesystem::path &folder, const std::string &name, con
         std::cerr << "Failed to create directory for JIT cache: " << folder << std::endl;
         return false;
     }
-    llvm::raw_fd_ostream out((folder / name).string(), failed, llvm::sys::fs::OF_Text);
-    if (!failed)
-        out << text;
-    out.close();
-    out.clear_error();
+    WriteDiagnosticFile(folder / name, llvm::sys::fs::OF_Text, [&](llvm::raw_ostream &out) { out << text; });
     return true;
 }
 

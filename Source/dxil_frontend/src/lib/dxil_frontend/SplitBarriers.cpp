@@ -18,7 +18,6 @@
 #include "dxil_frontend/PassRegistration.h"
 #include "dxil_frontend/SpillArea.h"
 
-#include <llvm/IR/DebugInfo.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/ValueHandle.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
@@ -57,8 +56,6 @@ bool SplitBarriersPass::runOnModule(llvm::Module &module) {
     SetNamedMetadataInt(module, moduleNumber::hasBarriers, !barriers.empty());
     if (barriers.empty())
         return changed;
-    // A variable's debug records would tie the continuations to one another.
-    llvm::stripDebugInfo(*entry);
     for (uint32_t number = barriers.size(); llvm::CallInst * barrier : barriers)
         SetBarrierNumber(*builder, barrier, number--);
 

@@ -10,11 +10,13 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Markers.h"
+#include "dxil_common/ReportAssert.h"
 #include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
-#include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/PassRegistration.h"
 #include "dxil_frontend/SpillArea.h"
+
+#include <stdexcept>
 
 #include <llvm/IR/InstIterator.h>
 
@@ -45,9 +47,13 @@ struct WarpLowering : llvm::FunctionPass {
 
 char WarpLowering::ID = 0;
 
+// Without a value for an instruction that has none, or that nothing uses.
 void replace(llvm::Instruction *instruction, llvm::Value *value) {
-    if (value && !instruction->getType()->isVoidTy())
+    if (!instruction->use_empty()) {
+        if (!value || value->getType() != instruction->getType())
+            throw std::runtime_error("a marker has a result of a wrong type");
         instruction->replaceAllUsesWith(value);
+    }
     instruction->eraseFromParent();
 }
 
@@ -68,7 +74,7 @@ bool WarpLowering::runOnFunction(llvm::Function &function) {
     // Only now has every load and store found its mask.
     for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function)))
         if (IsCallOf(&instruction, marker::entryMask)) {
-            instruction.eraseFromParent();
+            replace(&instruction, nullptr);
             changed = true;
         }
     return changed;
@@ -159,7 +165,10 @@ llvm::Value *WarpLowering::GetActiveMaskMarker(llvm::Instruction *instruction) {
     for (llvm::Instruction *before = instruction->getPrevNode(); before; before = before->getPrevNode())
         if (IsCallOf(before, marker::entryMask))
             return llvm::cast<llvm::CallInst>(before)->getArgOperand(0);
-    FailLowering("PlexJit::WarpLowering::GetActiveMaskMarker", "", "Could not find active mask");
+    constexpr char message[] = "Could not find active mask";
+    FailAssert("", "Source/dxil_frontend/src/lib/dxil_frontend/warp_lowering", __LINE__,
+               "PlexJit::WarpLowering::GetActiveMaskMarker", message);
+    throw std::runtime_error(message);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
+#include "dxil_frontend/WarpQueries.h"
+
 #include "dxil_common/Markers.h"
-#include "dxil_frontend/Warps.h"
 
 #include <stdexcept>
 
@@ -11,11 +12,16 @@ namespace {
 
 constexpr char systemValue[] = "pexa.PexISA.DCL.SystemValue";
 
+// Some of the calls come with the shader, in whatever form it gives them.
+[[noreturn]] void refuse(const llvm::CallInst *call, const std::string &reason) {
+    throw std::runtime_error("\"" + call->getCalledFunction()->getName().str() + "\" " + reason);
+}
+
 uint32_t constantOperand(const llvm::CallInst *call, unsigned index) {
-    if (const auto *constant = llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(index)))
-        return Builder::GetConstantU32(constant);
-    throw std::runtime_error("\"" + call->getCalledFunction()->getName().str() +
-                             "\" needs a constant operand");
+    if (index < call->arg_size())
+        if (const auto *constant = llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(index)))
+            return Builder::GetConstantU32(constant);
+    refuse(call, "needs a constant operand");
 }
 
 class Rewriter {
@@ -34,22 +40,31 @@ public:
 
 private:
     void rewrite(llvm::CallInst *call) {
+        builder_.irBuilder->SetInsertPoint(call);
         if (IsCallOf(call, systemValue))
             replace(call, answerSystemValue(call));
         else if (IsCallOf(call, "dx.op.threadIdInGroup"))
             replace(call, threadInGroup(constantOperand(call, 1)));
         else if (IsCallOf(call, marker::spill) || IsCallOf(call, marker::contextAlloc))
-            call->setArgOperand(1, warp_.index);
+            setWarp(call, 1);
         else if (IsCallOf(call, marker::fill) || IsCallOf(call, marker::scratchOffset))
-            call->setArgOperand(0, warp_.index);
+            setWarp(call, 0);
         else if (IsCallOf(call, marker::warpContext))
-            replace(call, makeWarpContext(call));
+            replace(call, makeWarpContext());
     }
 
-    static void replace(llvm::CallInst *call, llvm::Value *answer) {
+    void setWarp(llvm::CallInst *call, unsigned index) const {
+        if (index >= call->arg_size() || call->getArgOperand(index)->getType() != builder_.typeI32)
+            refuse(call, "has no operand for the warp");
+        call->setArgOperand(index, warp_.index);
+    }
+
+    void replace(llvm::CallInst *call, llvm::Value *answer) const {
         if (!answer)
             return;
-        call->replaceAllUsesWith(answer);
+        if (!llvm::CastInst::castIsValid(llvm::Instruction::BitCast, answer, call->getType()))
+            refuse(call, "has a result of a wrong type");
+        call->replaceAllUsesWith(builder_.irBuilder->CreateBitCast(answer, call->getType()));
         call->eraseFromParent();
     }
 
@@ -62,26 +77,22 @@ private:
     // Null for a system value that isn't a thread identifier: its call stays.
     llvm::Value *answerSystemValue(llvm::CallInst *call) {
         const uint32_t number = constantOperand(call, 0);
-        builder_.irBuilder->SetInsertPoint(call);
         if (number >= 11 && number <= 13) {
             const uint32_t dimension = number - 11;
             if (!threadId_)
                 threadId_ = DeclareMarker(*function_.getParent(), marker::threadId, builder_.typeI32,
                                           {builder_.typeI32, builder_.typeI32});
-            llvm::Value *id =
-                builder_.CallFunction(threadId_, builder_.ConstU32(dimension), threadInGroup(dimension));
-            return builder_.irBuilder->CreateBitCast(id, call->getType());
+            return builder_.CallFunction(threadId_, builder_.ConstU32(dimension), threadInGroup(dimension));
         }
         if (number >= 17 && number <= 19)
-            return builder_.irBuilder->CreateBitCast(threadInGroup(number - 17), call->getType());
+            return threadInGroup(number - 17);
         return nullptr;
     }
 
-    llvm::Value *makeWarpContext(llvm::CallInst *call) {
+    llvm::Value *makeWarpContext() {
         if (!warpContext_)
             warpContext_ = DeclareMarker(*function_.getParent(), marker::warpContext, builder_.typeI8Pointer,
                                          {builder_.typeI32});
-        builder_.irBuilder->SetInsertPoint(call);
         return builder_.CallFunction(warpContext_, warp_.index);
     }
 

@@ -11,6 +11,8 @@
 namespace D3D12::metacommand_bindings {
 namespace {
 
+constexpr const char *file = "Source/Umd/d3d12/DDI/Objects/metacommands/bindings";
+
 bool canBeMapped(const VpuAllocation &allocation) {
     return allocation.Kind != VPU_ALLOCATION_UNMAPPED && allocation.Kind != VPU_ALLOCATION_DEVICE_ONLY;
 }
@@ -23,8 +25,8 @@ public:
             return;
         void *base = nullptr;
         if (int32_t result = device.callbacks.Lock(device.callbacks.RuntimeDevice, allocation.Handle, &base))
-            throw TORVEN::Exception(result, "Source/Umd/d3d12/DDI/Objects/metacommands/bindings",
-                                    "D3D12::metacommand_bindings::bound_view", __LINE__, "Lock");
+            throw TORVEN::Exception(result, file, "D3D12::metacommand_bindings::bound_view", __LINE__,
+                                    "Lock");
         base_ = reinterpret_cast<uint64_t>(base);
         device_ = &device;
         handle_ = allocation.Handle;
@@ -52,6 +54,14 @@ std::optional<AllocationPlace> findDescriptor(const Generation &generation, uint
     if (place && place->allocation.Size - place->offset < descriptorSize)
         return std::nullopt;
     return place;
+}
+
+// The CPU address of the descriptor that a handle names; 0 if it can't be read.
+uint64_t resolve_address(const Generation &generation, uint64_t handle) {
+    const auto descriptor = findDescriptor(generation, handle);
+    if (!descriptor || !descriptor->allocation.CpuBase || !canBeMapped(descriptor->allocation))
+        return 0;
+    return descriptor->allocation.CpuBase + descriptor->offset;
 }
 
 // The view that a descriptor handle names, its data mapped for as long as the object lives. What can't be
@@ -92,18 +102,11 @@ uint64_t handleAt(std::span<const std::byte> block, size_t record) {
 
 void requireSize(std::span<const std::byte> block, size_t size) {
     if (block.size() < size)
-        throw TORVEN::Exception(TORVEN::E_INVALIDARG, "Source/Umd/d3d12/DDI/Objects/metacommands/bindings",
-                                "D3D12::metacommand_bindings", __LINE__, "E_INVALIDARG");
+        throw TORVEN::Exception(TORVEN::E_INVALIDARG, file, "D3D12::metacommand_bindings", __LINE__,
+                                "E_INVALIDARG");
 }
 
 } // namespace
-
-uint64_t resolve_address(const Generation &generation, uint64_t handle) {
-    const auto descriptor = findDescriptor(generation, handle);
-    if (!descriptor || !descriptor->allocation.CpuBase || !canBeMapped(descriptor->allocation))
-        return 0;
-    return descriptor->allocation.CpuBase + descriptor->offset;
-}
 
 void execute(metacommand &command, VpuCommandList &list, std::span<const std::byte> block) {
     const MetacommandKind &kind = command.kind();

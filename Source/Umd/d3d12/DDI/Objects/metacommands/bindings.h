@@ -30,9 +30,6 @@ struct initialize_record {
 };
 static_assert(sizeof(initialize_record) == 288);
 
-// The CPU address of the descriptor that a handle names; 0 if it can't be read.
-uint64_t resolve_address(const Generation &generation, uint64_t handle);
-
 // Both throw if the block ends before the last record that the command needs.
 void execute(metacommand &command, VpuCommandList &list, std::span<const std::byte> block);
 void initialize(metacommand &command, VpuCommandList &list, std::span<const std::byte> block);

@@ -8,6 +8,11 @@
 namespace D3D12 {
 namespace {
 
+// Values of the runtime's parameter record.
+constexpr uint32_t typeFloat = 0, typeInteger = 1, typeDescriptorHandle = 4;
+constexpr uint32_t flagInput = 1, flagOutput = 2;
+constexpr uint32_t anyState = 0, stateUnorderedAccess = 8;
+
 // A creation structure, member by member. A tensor member is also a resource of the later stages: its tensors
 // in this order, then the persistent and the temporary resource; outputs aren't bound at initialisation.
 struct Member {
@@ -253,16 +258,18 @@ constexpr void forEachField(std::span<const Member> members, Visit visit) {
 template <typename Visit>
 constexpr void forEachParameter(const Layout &layout, VpuStage stage, Visit visit) {
     if (stage == VPU_STAGE_CREATION) {
-        auto field = [&](const Name &name, bool isFloat) { visit(name, isFloat ? 0u : 1u, 1u, 0u); };
+        auto field = [&](const Name &name, bool isFloat) {
+            visit(name, isFloat ? typeFloat : typeInteger, flagInput, anyState);
+        };
         forEachField(layout.members, field);
         forEachField(commonTail, field);
         return;
     }
     auto resource = [&](const Name &name, bool isOutput) {
         if (layout.directed)
-            visit(name, 4u, isOutput ? 2u : 1u, 0u);
+            visit(name, typeDescriptorHandle, isOutput ? flagOutput : flagInput, anyState);
         else
-            visit(name, 4u, 3u, 8u);
+            visit(name, typeDescriptorHandle, flagInput | flagOutput, stateUnorderedAccess);
     };
     for (const Member &member : layout.members) {
         const bool isOutput = member.kind == Member::OutputTensor;
@@ -275,7 +282,7 @@ constexpr void forEachParameter(const Layout &layout, VpuStage stage, Visit visi
 
 template <typename Visit>
 constexpr void forEachParameter(std::span<const Member> integers, VpuStage, Visit visit) {
-    forEachField(integers, [&](const Name &name, bool) { visit(name, 1u, 1u, 0u); });
+    forEachField(integers, [&](const Name &name, bool) { visit(name, typeInteger, flagInput, anyState); });
 }
 
 // The finished list of one stage, made by the compiler; all names stand in one text.
@@ -291,7 +298,7 @@ struct Expansion {
         forEachParameter(source, stage, [&](const Name &name, uint32_t type, uint32_t, uint32_t) {
             ++sum.parameters;
             sum.characters += name.write([](size_t, char16_t) {});
-            sum.bytes += type == 0 ? 4 : 8;
+            sum.bytes += type == typeFloat ? 4 : 8;
         });
         return sum;
     }();
@@ -352,7 +359,7 @@ const ParameterTables *parameterTables(uint32_t catalogIndex) {
         return &tables<maxPooling>;
     case 15:
         return &tables<gather>;
-    case 16:
+    case 16: // described, though no generation supports the command
         return &tables<elementWiseAdd1>;
     case 17:
     case 18:

@@ -8,6 +8,16 @@
 #include <cstring>
 
 namespace D3D12 {
+namespace {
+
+bool dynamic_caching_enabled(const Generation &generation) {
+    if (generation.cacheControl == 1)
+        return false;
+    const char *setting = std::getenv("VPU_DYNAMIC_CACHING");
+    return !setting || !std::strcmp(setting, "1");
+}
+
+} // namespace
 
 metacommand_cache_key::metacommand_cache_key(uint32_t catalogIndex, std::span<const std::byte> creation) {
     const size_t expected = metacommandKinds()[catalogIndex].creationSize;
@@ -21,17 +31,11 @@ metacommand_cache_key::metacommand_cache_key(uint32_t catalogIndex, std::span<co
     const uint64_t hash = hashWords(at, (4 + length) / 4);
     std::memcpy(at + 4 + length, &hash, 8);
     size_ = 4 + length + 8;
+    creationSize_ = std::max<size_t>(expected, 1);
 }
 
 std::span<const std::byte> metacommand_cache_key::creation() const {
-    return bytes().subspan(4, size_ - 12);
-}
-
-bool dynamic_caching_enabled(const Generation &generation) {
-    if (generation.cacheControl == 1)
-        return false;
-    const char *setting = std::getenv("VPU_DYNAMIC_CACHING");
-    return !setting || !std::strcmp(setting, "1");
+    return bytes().subspan(4, creationSize_);
 }
 
 int32_t find_cached_plan(metacommand &command, const metacommand_cache_key &key) {

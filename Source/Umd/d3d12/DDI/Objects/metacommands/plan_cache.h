@@ -15,7 +15,7 @@ public:
     metacommand_cache_key(uint32_t catalogIndex, std::span<const std::byte> creation);
 
     std::span<const std::byte> bytes() const { return {storage_ + IndexAt, size_}; }
-    // The creation structure as the metacommand compiler takes it.
+    // The creation structure as the metacommand compiler takes it: one zero byte for a kind that has none.
     std::span<const std::byte> creation() const;
 
 private:
@@ -24,9 +24,8 @@ private:
 
     alignas(8) std::byte storage_[IndexAt + 4 + LargestCreation + 8];
     size_t size_;
+    size_t creationSize_;
 };
-
-bool dynamic_caching_enabled(const Generation &generation);
 
 // Fills the metacommand's plan from the cache; 0 if it was there.
 int32_t find_cached_plan(metacommand &command, const metacommand_cache_key &key);
