@@ -1,8 +1,8 @@
 #include "assembler/object/elf_writer.h"
 
 #include "assembler/object/dwarf.h"
-#include "assembler/object/elf_format.h"
 #include "assembler/object/label_expressions.h"
+#include "Source/common/elf32.h"
 
 #include <algorithm>
 #include <numeric>

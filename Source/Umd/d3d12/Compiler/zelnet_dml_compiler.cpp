@@ -5,7 +5,7 @@
 namespace D3D12 {
 
 MetacommandLibrary::MetacommandLibrary()
-    : library(platform::ownFolder() / "zelnet_dml_compiler.so"),
+    : library(platform::ownFolder() / (std::string("zelnet_dml_compiler") + platform::libraryExtension)),
       createPlan(library.entry<CreateMetaCommandPlan>("CreateMetaCommandPlan")),
       addExecution(library.entry<ComposerAddMetacommandExec>("ComposerAddMetacommandExec")),
       addInitialization(library.entry<ComposerAddMetacommandInit>("ComposerAddMetacommandInit")) {

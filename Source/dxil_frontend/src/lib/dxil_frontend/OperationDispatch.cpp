@@ -145,7 +145,8 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, DxilOpcode opcode) {
 void DXILLoweringPass::RejectOperation(const llvm::CallInst *call, const char *function, const char *note) {
     ReportLowering(function, "", note);
     if (!call->use_empty() || call->mayWriteToMemory())
-        throw LoweringError("operation " + std::to_string(opcodeOf(call)) + " isn't supported");
+        throw LoweringError("operation " + std::to_string(static_cast<uint32_t>(opcodeOf(call))) +
+                            " isn't supported");
 }
 
 llvm::AllocaInst *DXILLoweringPass::GetTempRegSlot(uint32_t number, llvm::Function &function) {

@@ -5,19 +5,7 @@
 
 namespace {
 
-struct [[gnu::packed]] ElfHeader {
-    uint8_t magic[4];
-    uint8_t fileClass;
-    uint8_t ignored[27];
-    uint32_t sectionHeaderOffset;
-    uint8_t ignoredToo[12];
-    uint16_t numSections;
-    uint16_t nameTableIndex;
-};
-static_assert(sizeof(ElfHeader) == 52 && sizeof(ElfSectionHeader) == 40);
-
-constexpr uint8_t elfMagic[4] = {0x7F, 'E', 'L', 'F'};
-constexpr uint8_t elfClass32 = 1;
+constexpr uint8_t elf32Start[5] = {0x7F, 'E', 'L', 'F', 1};
 
 const ElfHeader &headerOf(const ElfImage &image) {
     return *reinterpret_cast<const ElfHeader *>(image.image);
@@ -29,7 +17,7 @@ bool liesInside(uint64_t offset, uint64_t size, uint64_t length) {
 
 bool areHeadersInside(const ElfImage &image, size_t length) {
     const ElfHeader &header = headerOf(image);
-    return liesInside(header.sectionHeaderOffset, header.numSections * sizeof(ElfSectionHeader), length);
+    return liesInside(header.sectionHeaderOffset, header.sectionCount * sizeof(ElfSectionHeader), length);
 }
 
 // A name ends inside its table.
@@ -45,18 +33,18 @@ std::unique_ptr<const ElfImage> OpenElfImage(const void *bytes, size_t length) {
         return nullptr;
     ElfImage image{static_cast<const uint8_t *>(bytes), nullptr, 0};
     const ElfHeader &header = headerOf(image);
-    if (std::memcmp(header.magic, elfMagic, sizeof elfMagic) != 0 || header.fileClass != elfClass32 ||
+    if (std::memcmp(header.identification, elf32Start, sizeof elf32Start) != 0 ||
         !areHeadersInside(image, length))
         return nullptr;
 
-    const ElfSectionHeader *names = GetElfSectionHeader(image, header.nameTableIndex);
+    const ElfSectionHeader *names = GetElfSectionHeader(image, header.sectionNamesIndex);
     if (names && names->size != 0) {
         if (!liesInside(names->fileOffset, names->size, length))
             return nullptr;
         image.names = reinterpret_cast<const char *>(image.image + names->fileOffset);
         image.namesSize = names->size;
     }
-    for (uint32_t i = 0; i < header.numSections; ++i) {
+    for (uint32_t i = 0; i < header.sectionCount; ++i) {
         const ElfSectionHeader &section = *GetElfSectionHeader(image, i);
         if (section.type != elfNoBits && !liesInside(section.fileOffset, section.size, length))
             return nullptr;
@@ -68,7 +56,7 @@ std::unique_ptr<const ElfImage> OpenElfImage(const void *bytes, size_t length) {
 
 const ElfSectionHeader *GetElfSectionHeader(const ElfImage &image, uint32_t index) {
     const ElfHeader &header = headerOf(image);
-    if (index >= header.numSections)
+    if (index >= header.sectionCount)
         return nullptr;
     return reinterpret_cast<const ElfSectionHeader *>(image.image + header.sectionHeaderOffset) + index;
 }

@@ -1,24 +1,12 @@
 #pragma once
 
+#include "Source/common/elf32.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 
 constexpr uint32_t elfNoBits = 8;
-
-// As it stands in the file, at any address.
-struct [[gnu::packed]] ElfSectionHeader {
-    uint32_t nameOffset;
-    uint32_t type;
-    uint32_t flags;
-    uint32_t address;
-    uint32_t fileOffset;
-    uint32_t size;
-    uint32_t link;
-    uint32_t info;
-    uint32_t alignment;
-    uint32_t entrySize;
-};
 
 // A view of an ELF32 little-endian file whose section headers were checked.
 struct ElfImage {

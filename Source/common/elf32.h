@@ -1,4 +1,5 @@
-// The records of an ELF32 file, exactly as written. Little-endian, like the machines this runs on.
+// The records of an ELF32 file, exactly as written, at any address. Little-endian, like the machines this
+// runs on.
 #pragma once
 
 #include <bit>
@@ -6,7 +7,7 @@
 
 static_assert(std::endian::native == std::endian::little);
 
-struct ElfHeader {
+struct [[gnu::packed]] ElfHeader {
     uint8_t identification[16] = {0x7F, 'E', 'L', 'F', 1, 1, 1}; // 32 bits, little-endian, version 1
     uint16_t type = 1;                                           // relocatable
     uint16_t machine = 0;
@@ -24,7 +25,7 @@ struct ElfHeader {
 };
 static_assert(sizeof(ElfHeader) == 52);
 
-struct ElfSectionHeader {
+struct [[gnu::packed]] ElfSectionHeader {
     uint32_t nameOffset = 0;
     uint32_t type = 0;
     uint32_t flags = 0;
@@ -38,7 +39,7 @@ struct ElfSectionHeader {
 };
 static_assert(sizeof(ElfSectionHeader) == 40);
 
-struct ElfRelocation {
+struct [[gnu::packed]] ElfRelocation {
     uint32_t offset = 0;
     uint32_t info = 0; // symbol index << 8 | type
     int32_t addend = 0;
