@@ -21,12 +21,6 @@ enum EntryFlags : uint64_t {
 
 constexpr int32_t accumulatorDelay = 5;
 
-std::string upperCase(std::string_view text) {
-    std::string upper(text);
-    std::ranges::transform(upper, upper.begin(), toUpper);
-    return upper;
-}
-
 void move(ResourceUse &use, int32_t cycles) {
     use.fromCycle += cycles;
     use.toCycle += cycles;
@@ -40,7 +34,7 @@ char digitOf(int32_t number) {
 // Reads one or two digits; -1 if there are none.
 int32_t takeNumber(std::string_view &text) {
     int32_t number = -1;
-    for (int i = 0; i < 2 && !text.empty() && text.front() >= '0' && text.front() <= '9'; ++i) {
+    for (int i = 0; i < 2 && !text.empty() && isDigit(text.front()); ++i) {
         number = std::max(number, 0) * 10 + (text.front() - '0');
         text.remove_prefix(1);
     }

@@ -152,10 +152,6 @@ bool Kalmira2Assembler::takeFunctionEnd() {
     return std::exchange(state_->functionEndSeen, false);
 }
 
-bool Kalmira2Assembler::hasLabel(std::string_view name) const {
-    return state_->writer.labels.contains(name);
-}
-
 void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const LineList &following,
                                                 bool listing) {
     const std::string_view text = line.text();
@@ -250,7 +246,7 @@ void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) 
             pending.endsOnBoundary = true;
         if (text.starts_with(".ealign")) {
             int32_t bytes = 0;
-            parseInt32(afterFirstToken(text, {" ,;"}), bytes);
+            parseInt32(afterFirstToken(text, operandDelimiters), bytes);
             alignment = bytes == 0 ? defaultAlignment : static_cast<uint32_t>(bytes);
         }
         return;

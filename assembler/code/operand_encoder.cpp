@@ -25,12 +25,6 @@ constexpr uint32_t maximumOf(int width) {
     return (uint32_t{1} << width) - 1;
 }
 
-std::string upperCase(std::string_view text) {
-    std::string upper(text);
-    std::ranges::transform(upper, upper.begin(), toUpper);
-    return upper;
-}
-
 // How messages write what a register field or a number field expects.
 std::string_view expectedOperandFormat(FieldKind kind) {
     switch (kind) {
@@ -150,7 +144,7 @@ OperandEncoder::Fit OperandEncoder::encodeImmediate(const OperandField &field) {
 OperandEncoder::Fit OperandEncoder::encodeSymbol(const OperandField &field) {
     const Operation &operation = *instruction_->operation;
     std::string_view operand = operandOf(field);
-    std::string_view symbol = operation.takesSymbols ? firstToken(operand, {" ,;"}) : "";
+    std::string_view symbol = operation.takesSymbols ? firstToken(operand, operandDelimiters) : "";
     if (operation.takesSymbols && symbol.empty()) {
         if (isExplaining_)
             report(Log::ERR_INVALID_OPERATION(instruction_->location(), operation.mnemonic));

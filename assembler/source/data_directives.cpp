@@ -3,8 +3,6 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
-
 uint32_t significantBytes(uint64_t value) {
     uint32_t bytes = 0;
     for (; value != 0; value >>= 8)

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
-
 std::string currentDateAndTime() {
     std::tm time = platform::localTime();
     char text[64];

@@ -69,7 +69,7 @@ void Preprocessor::defineSymbol(const SourceLine &line) {
 }
 
 void Preprocessor::unsetSymbol(const SourceLine &line) {
-    std::string_view name = trim(afterFirstToken(line.text(), {" ,;"}));
+    std::string_view name = trim(afterFirstToken(line.text(), operandDelimiters));
     if (!definitions_.remove(name))
         log_.report(Log::ERR_SYMBOL_NOT_DEFINED(line.location(), name));
 }
@@ -105,7 +105,7 @@ void Preprocessor::putScopeDeclarations() {
 }
 
 void Preprocessor::printSymbol(const SourceLine &line) {
-    std::string_view name = afterFirstToken(line.text(), {" ,;"});
+    std::string_view name = afterFirstToken(line.text(), operandDelimiters);
     if (name.starts_with('"') || !definitions_.find(name)) {
         output_.append(line, piece_);
         return;

@@ -7,7 +7,6 @@ namespace {
 
 enum SectionFlags : uint32_t { Write = 1, Allocate = 2, Execute = 4 };
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
 constexpr uint32_t byteAlignment = 1;
 
 struct SectionArguments {

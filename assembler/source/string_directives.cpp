@@ -8,10 +8,8 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
-
 int hexDigit(char character) {
-    if (character >= '0' && character <= '9')
+    if (isDigit(character))
         return character - '0';
     char letter = toUpper(character);
     return letter >= 'A' && letter <= 'F' ? letter - 'A' + 10 : -1;

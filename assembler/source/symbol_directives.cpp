@@ -3,7 +3,6 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
 constexpr TokenDelimiters nameDelimiters{", "};
 
 } // namespace

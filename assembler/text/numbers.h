@@ -30,8 +30,6 @@ bool parseInt32AndKind(std::string_view text, int32_t &value, bool &isDecimal);
 
 bool parseDecimal64(std::string_view text, uint64_t &value);
 bool parseDecimalInt32(std::string_view text, int32_t &value);
-bool parseHex64(std::string_view text, uint64_t &value);
-bool parseHexInt32(std::string_view text, int32_t &value);
 
 // Any literal as a half or a single; integers are converted.
 bool parseHalf(std::string_view text, uint16_t &half, NumberType &type);
