@@ -9,15 +9,9 @@
 
 using tables::ResourceUse;
 using tables::UseKind;
+using enum tables::ClassFlags;
 
 namespace {
-
-enum EntryFlags : uint64_t {
-    NamesRegisters = 0x1000,   // operands that are no registers can be special ones
-    NamesRegisterRun = 0x2000, // the first operand names a special register, the second how many follow it
-    WritesLoopControl = 0x2000000,
-    ReadsAccumulator = 0x20000000,
-};
 
 constexpr int32_t accumulatorDelay = 5;
 

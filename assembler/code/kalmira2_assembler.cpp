@@ -15,6 +15,8 @@
 #include <span>
 #include <utility>
 
+using enum tables::ClassFlags;
+
 namespace {
 
 constexpr std::string_view pipeSeparator = "||";
@@ -376,7 +378,7 @@ void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
 
 void Kalmira2Assembler::State::updateLatencyCounters() {
     const bool isBranch = pending.classFlags & BranchWithDelaySlots;
-    const int32_t repeats = pending.classFlags & RepeatsUncounted ? 0 : pending.repeats - 1;
+    const int32_t repeats = pending.classFlags & Predicate ? 0 : pending.repeats - 1;
     if (uint32_t late = counters.countLatency(pending.latency, isBranch, static_cast<uint32_t>(repeats)))
         log.report(Log::WARN_SIDE_EFFECTS_AFTER_DELAYSLOTS(pending.instructions.front().location(), late));
 }

@@ -10,6 +10,8 @@
 #include <string>
 #include <utility>
 
+using enum tables::ClassFlags;
+
 namespace {
 
 constexpr std::array<std::string_view, 6> missingOnKT7310 = {"CMU.CPIV.X8",  "PEU.PVV8",    "PEU.PVV16",
