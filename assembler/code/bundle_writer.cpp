@@ -82,7 +82,7 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
     const uint32_t size = encoded.size + padBytes;
     const uint32_t cycles = std::max(bundle.nopCycles, 1u);
     // A branch in the delay slots of another one has no size of its own.
-    const bool isCounting = branchSize_.has_value();
+    const bool isInDelaySlots = branchSize_.has_value();
     labels.ageRecentLabels(object_.currentSection, size, cycles);
     countBranchSize(size, cycles);
     for (const ParsedInstruction *instruction :
@@ -90,7 +90,7 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
         if (instruction->encoded.symbolField.width > 0)
             addSymbolReference(*instruction, encoded);
         if (instruction->encoded.branchSizeField.width > 0)
-            addBranchField(*instruction, encoded, isCounting);
+            addBranchField(*instruction, encoded, isInDelaySlots);
     }
     if (!options_.noAnalyzer)
         stalls.check(log_, bundle.location, object_.location(), 8 * size);
@@ -118,9 +118,7 @@ void BundleWriter::addSymbolReference(const ParsedInstruction &instruction, Enco
     if (kind == RelocationKind::Branch)
         encoded.setBits(position, static_cast<uint64_t>(position) / 8);
     if (isLocal)
-        kind = static_cast<RelocationKind>(static_cast<int>(kind) +
-                                           static_cast<int>(RelocationKind::LocalLoadLow) -
-                                           static_cast<int>(RelocationKind::LoadLow));
+        kind = toLocal(kind);
     object_.relocations.push_back({.offset = object_.location(),
                                    .sectionIndex = object_.currentSection,
                                    .bitPosition = position,
@@ -132,14 +130,14 @@ void BundleWriter::addSymbolReference(const ParsedInstruction &instruction, Enco
 }
 
 void BundleWriter::addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded,
-                                  bool isCounting) {
+                                  bool isInDelaySlots) {
     const EncodedInstruction &word = instruction.encoded;
     const int position = encoded.unitStart[BRU] + word.branchSizeField.position - 8;
     const uint64_t bit = uint64_t{8} * object_.location() + static_cast<uint64_t>(position);
     if (!word.label.empty())
         labelFields_.push_back(
             {object_.currentSection, bit, std::string(word.label), instruction.location()});
-    else if (!instruction.operation->endsAtLabel && !isCounting && platform_.delaySlots > 0)
+    else if (!instruction.operation->endsAtLabel && !isInDelaySlots && platform_.delaySlots > 0)
         branchSize_ = {object_.currentSection, bit, platform_.delaySlots - 1, 0, instruction.location()};
 }
 

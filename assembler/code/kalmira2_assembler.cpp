@@ -20,7 +20,6 @@ using enum tables::ClassFlags;
 namespace {
 
 constexpr std::string_view pipeSeparator = "||";
-constexpr uint32_t defaultAlignment = 16; // in bytes: what a branch fetches in a cycle
 constexpr int32_t defaultRepeats = 15;
 
 int32_t repeatCount(const ParsedInstruction &instruction) {
@@ -62,8 +61,7 @@ struct Kalmira2Assembler::State {
           options(options),
           operations(platform, *options.chipVersion, analyzer ? &analyzer->table() : nullptr),
           encoder(log, platform), writer(log, platform, object, section, options),
-          counters(platform.delaySlots), aliases(log, object),
-          alignment(static_cast<uint32_t>(options.codeAlignment)) {}
+          counters(platform.delaySlots), aliases(log, object), alignment(options.codeAlignment) {}
 
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
@@ -249,7 +247,7 @@ void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) 
         if (text.starts_with(".ealign")) {
             int32_t bytes = 0;
             parseInt32(afterFirstToken(text, operandDelimiters), bytes);
-            alignment = bytes == 0 ? defaultAlignment : static_cast<uint32_t>(bytes);
+            alignment = bytes == 0 ? options.codeAlignment : static_cast<uint32_t>(bytes);
         }
         return;
     }
@@ -321,7 +319,7 @@ void Kalmira2Assembler::State::markFunction() {
         if (symbol.sectionIndex != object.currentSection || symbol.value != object.location())
             return;
         if (symbol.binding() == GlobalBinding) {
-            symbol.info = GlobalBinding << 4 | FunctionType;
+            symbol.setType(FunctionType);
             return;
         }
     }

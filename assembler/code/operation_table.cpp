@@ -87,7 +87,7 @@ bool OperationTable::isMnemonic(std::string_view name) const {
     return unitOf(name) != FunctionalUnitCount && tables::hasMnemonic(platform_.forms, name);
 }
 
-OperationTable::Recent OperationTable::look(std::string_view mnemonic) {
+OperationTable::Recent OperationTable::lookUp(std::string_view mnemonic) {
     if (auto known = operations_.find(mnemonic); known != operations_.end())
         return {known->first, &known->second};
     Operation operation;

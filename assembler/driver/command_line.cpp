@@ -1,5 +1,6 @@
 #include "assembler/driver/command_line.h"
 
+#include "assembler/chips/platform.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"
 
@@ -97,7 +98,7 @@ bool setRelocBase(Log::LogContext &log, OptionValue value, AsmOptions &options) 
 
 bool setDelaySlots(Log::LogContext &log, OptionValue value, AsmOptions &options) {
     int32_t slots = 0;
-    if (!parseDecimalInt32(value.value_or(""), slots) || slots < 0 || slots > 11)
+    if (!parseDecimalInt32(value.value_or(""), slots) || slots < 0 || slots > MaximumDelaySlots)
         return fail(log, Log::ERR_INVALID_FORCEDELAYSLOTS_PARAMETER());
     options.forceDelaySlots = slots;
     return true;

@@ -130,7 +130,7 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
     }
     symbol.value = definition.value;
     symbol.sectionIndex = static_cast<uint16_t>(definition.sectionIndex);
-    symbol.info = static_cast<uint8_t>((symbol.info & 0xF0) | (type & 0xF));
+    symbol.setType(type);
     return true;
 }
 

@@ -22,11 +22,13 @@ enum SectionKind : uint32_t {
     DataSection = 0x80000000, // opened by .data; written as program data
 };
 
+enum SectionFlags : uint32_t { WriteFlag = 1, AllocateFlag = 2, ExecuteFlag = 4 };
+
 struct Section {
     std::string name;
     uint32_t type = 0; // ELF section type, or DataSection
     uint32_t alignment = 0;
-    uint32_t flags = 0;
+    uint32_t flags = 0;       // SectionFlags
     uint32_t symbolIndex = 0; // of its section symbol in ObjectFile::elfSymbols
     uint32_t info = 0;        // this and the next two are the writer's
     uint32_t link = 0;
@@ -54,6 +56,8 @@ struct ElfSymbol {
     static constexpr uint32_t Undefined = 0xFFFFFFFF;
     uint8_t type() const { return info & 0xF; }
     uint8_t binding() const { return info >> 4; }
+    void setType(uint8_t type) { info = static_cast<uint8_t>(binding() << 4 | type); }
+    void setBinding(uint8_t binding) { info = static_cast<uint8_t>(binding << 4 | type()); }
 };
 static_assert(sizeof(ElfSymbol) == 16);
 
@@ -72,13 +76,24 @@ enum class RelocationKind : uint8_t {
     LoadHigh = 2,
     Branch = 3,
     Window = 4,
-    LocalLoadLow = 11, // the same against a Symbol
+    LocalLoadLow = 11, // the same against a Symbol, always 10 more
     LocalLoadHigh = 12,
     LocalBranch = 13,
     LocalWindow = 14,
     LocalData = 19, // a data word against a Symbol
     Data = 208,     // a data word against an ELF symbol
 };
+
+// Whether relocations of that kind are against a Symbol, not an ELF symbol.
+constexpr bool isLocal(RelocationKind kind) {
+    return RelocationKind::LocalLoadLow <= kind && kind <= RelocationKind::LocalData;
+}
+constexpr RelocationKind toLocal(RelocationKind instructionField) {
+    return static_cast<RelocationKind>(static_cast<uint8_t>(instructionField) + 10);
+}
+constexpr bool isData(RelocationKind kind) {
+    return kind == RelocationKind::LocalData || kind == RelocationKind::Data;
+}
 
 struct Relocation {
     uint32_t offset = 0; // in the section, of the word that holds the field
