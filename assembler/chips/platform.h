@@ -23,7 +23,7 @@ struct AsmPlatform {
     RegisterNameTable specialRegisterNames;
 
     // The word of a NOP that the assembler puts in by itself.
-    int32_t nopEncoding = 7;
+    uint32_t nopEncoding = 7;
     uint16_t elfMachine = 2;
 
     int32_t maxRegisterNumber = 31;

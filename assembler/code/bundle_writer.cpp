@@ -31,8 +31,7 @@ void BundleWriter::write(const Bundle &bundle) {
 }
 
 void BundleWriter::writeNops(size_t bytes, uint32_t cyclesPerByte) {
-    const uint32_t byte =
-        cyclesPerByte == 1 ? static_cast<uint32_t>(platform_.nopEncoding) : (cyclesPerByte - 1) << 4;
+    const uint32_t byte = cyclesPerByte == 1 ? platform_.nopEncoding : (cyclesPerByte - 1) << 4;
     std::vector<uint8_t> &data = object_.current().data;
     data.insert(data.end(), bytes, static_cast<uint8_t>(byte));
     object_.bundleSinceLabel = true;
@@ -49,7 +48,7 @@ void BundleWriter::writeAligned(const Bundle &bundle, uint32_t boundary) {
         --run.nopCycles;
         write(run);
         Bundle last(bundle.location);
-        last.words.set(BRU, static_cast<uint64_t>(platform_.nopEncoding));
+        last.words.set(BRU, platform_.nopEncoding);
         return writeAligned(last, boundary);
     }
     const std::optional<uint32_t> padBytes = isAligned ? std::nullopt : padToAlignment(bundle, boundary);
@@ -104,29 +103,20 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
 
 void BundleWriter::addSymbolReference(const ParsedInstruction &instruction, EncodedBundle &encoded) {
     const EncodedInstruction &word = instruction.encoded;
-    RelocationKind kind = instruction.operation->symbolRelocation;
-    int32_t index = object_.findSymbol(word.symbol);
-    bool isLocal = index < 0;
-    if (isLocal)
-        index = object_.findLocalSymbol(word.symbol);
-    if (index < 0) {
-        isLocal = !object_.defineSymbol(log_, {.name = word.symbol, .location = instruction.location()});
-        index = static_cast<int32_t>(isLocal ? object_.localSymbols.size() : object_.elfSymbols.size()) - 1;
-    }
+    const RelocationKind kind = instruction.operation->symbolRelocation;
+    const auto [index, isLocal] = object_.referTo(log_, word.symbol, instruction.location());
     const int position = encoded.unitStart[instruction.operation->unit] + word.symbolField.position - 8;
     // Until the target is known, a branch holds the byte of its bundle in which the field begins.
     if (kind == RelocationKind::Branch)
         encoded.setBits(position, static_cast<uint64_t>(position) / 8);
-    if (isLocal)
-        kind = toLocal(kind);
     object_.relocations.push_back({.offset = object_.location(),
                                    .sectionIndex = object_.currentSection,
                                    .bitPosition = position,
-                                   .symbolIndex = static_cast<uint32_t>(index),
+                                   .symbolIndex = index,
                                    .line = instruction.source.line(),
                                    .file = instruction.source.file(),
                                    .width = word.symbolField.width,
-                                   .kind = kind});
+                                   .kind = isLocal ? toLocal(kind) : kind});
 }
 
 void BundleWriter::addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded,

@@ -439,7 +439,7 @@ void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32
 
 void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
     Bundle nop(location);
-    nop.words.set(BRU, static_cast<uint64_t>(platform.nopEncoding));
+    nop.words.set(BRU, platform.nopEncoding);
     write(nop, isLast);
     counters.tick(1);
     counters.advance(1);

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "assembler/chips/platform.h"
-#include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
+#include "assembler/options.h"
 #include "assembler/text/line_list.h"
 
 #include <memory>

@@ -263,7 +263,7 @@ bool ArgumentReader::readArgument(std::string_view argument) {
         deprecate(log_, "-o:", "-o");
         return addOutput(log_, rest, options_);
     }
-    if (argument == "--cv")
+    if (argument == "--cv") // readChip has read it
         takeValue();
     if (argument == "--cv" || argument.starts_with("-cv:"))
         return true;

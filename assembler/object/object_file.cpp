@@ -134,6 +134,17 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
     return true;
 }
 
+ObjectFile::SymbolPlace ObjectFile::referTo(Log::LogContext &log, std::string_view name,
+                                            const SourceLocation &location) {
+    if (const int32_t index = findSymbol(name); index >= 0)
+        return {static_cast<uint32_t>(index), false};
+    if (const int32_t index = findLocalSymbol(name); index >= 0)
+        return {static_cast<uint32_t>(index), true};
+    const bool isLocal = !defineSymbol(log, {.name = name, .location = location});
+    const size_t count = isLocal ? localSymbols.size() : elfSymbols.size();
+    return {static_cast<uint32_t>(count - 1), isLocal};
+}
+
 // Always false: the symbol doesn't stand in elfSymbols.
 bool ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
     int32_t index = findLocalSymbol(definition.name);

@@ -180,6 +180,12 @@ public:
 
     // Defines or declares a symbol; true if it stands in elfSymbols. A second definition is reported.
     bool defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
+    struct SymbolPlace {
+        uint32_t index; // in localSymbols if it is local, else in elfSymbols
+        bool isLocal;
+    };
+    // The symbol of that name for a reference to it. A new name is declared.
+    SymbolPlace referTo(Log::LogContext &log, std::string_view name, const SourceLocation &location);
     // The symbol of a file that the source names; one for each path, apart from all others.
     void addFileSymbol(std::string_view path);
     // The last symbol of the section whose name contains ".Lfunc_begin"; null if there is none.
