@@ -1,15 +1,22 @@
 #include "assembler/chips/platform.h"
 #include "assembler/source/parser.h"
 #include "assembler/source/preprocessor.h"
+#include "tests/assembler/test_folder.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 
 namespace {
+
+std::string hex(const std::vector<uint8_t> &bytes) {
+    std::string text;
+    for (uint8_t byte : bytes)
+        text.append({"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
+    return text;
+}
 
 struct Assembled {
     ObjectFile object;
@@ -22,10 +29,7 @@ struct Assembled {
             if (section.size() == 0)
                 continue;
             text += section.name + ":";
-            if (section.type == NoBitsSection)
-                text += std::to_string(section.size());
-            for (uint8_t byte : section.data)
-                text.append({"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
+            text += section.type == NoBitsSection ? std::to_string(section.size()) : hex(section.data);
             text += " ";
         }
         return text;
@@ -118,12 +122,11 @@ TEST(Parser, DataDirectives) {
 }
 
 TEST(Parser, IncludedBytes) {
-    namespace fs = std::filesystem;
-    fs::path folder = fs::path(::testing::TempDir()) / "bytes";
-    fs::create_directories(folder / "subfolder");
-    std::ofstream(folder / "x.bin") << "\xFF\n";
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.path / "subfolder");
+    std::ofstream(folder.path / "x.bin") << "\xFF\n";
     AsmOptions options;
-    options.includePaths = {folder.string()};
+    options.includePaths = {folder.path.string()};
     Assembled result =
         assemble(".data\n.incbin x.bin\n.align 4\na:\n.byte 1\n.incbin \"x.bin\"\n.incbin x.bin\n"
                  ".incbin subfolder\n.incbin",
@@ -132,7 +135,6 @@ TEST(Parser, IncludedBytes) {
     EXPECT_EQ(result.messages,
               ".incbin object name not defined at line 2\nFile <subfolder> not found at line 8\n"
               "Invalid syntax for .incbin - missing name file at line 9\n");
-    fs::remove_all(folder);
 }
 
 TEST(Parser, CodeLines) {
@@ -314,13 +316,6 @@ TEST(Parser, PrintedText) {
     ::testing::internal::CaptureStdout();
     assemble(".set N 4\n.print \"a\\tb\"\n.print \"n\" N\n.print \"n\" other\n.print N");
     EXPECT_EQ(::testing::internal::GetCapturedStdout(), "a\tb\nn 4\nn\norvaAsm: NOTE: Symbol <N> = <4>\n");
-}
-
-std::string hex(const std::vector<uint8_t> &bytes) {
-    std::string text;
-    for (uint8_t byte : bytes)
-        text.append({"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
-    return text;
 }
 
 TEST(Parser, Frames) {
