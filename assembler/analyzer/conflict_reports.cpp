@@ -27,7 +27,7 @@ void ConflictReports::add(const InstructionRecord &current, std::span<const Oper
             return known.current == current && known.conflict == conflict;
         }))
         return;
-    Finding &finding = findings_.emplace_back(current, conflict);
+    Finding &finding = findings_.emplace_back(Finding{current, conflict, {}});
     if (!conflict.earlier.isUnresolved)
         return;
     for (const Operand &operand : operands) {

@@ -5,7 +5,7 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
-#include <string>
+#include <array>
 
 using tables::ResourceUse;
 using tables::UseKind;

@@ -1,6 +1,5 @@
 #include "assembler/code/operand_encoder.h"
 
-#include "assembler/code/bundle_layout.h"
 #include "assembler/code/keyword_operands.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"

@@ -4,7 +4,6 @@
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"
 
-#include <algorithm>
 #include <unordered_map>
 
 namespace {

@@ -5,6 +5,7 @@
 #include "assembler/text/tokens.h"
 #include "platform/process.h"
 
+#include <algorithm>
 #include <charconv>
 #include <iostream>
 

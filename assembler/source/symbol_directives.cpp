@@ -1,6 +1,8 @@
 #include "assembler/source/parser.h"
 #include "assembler/text/tokens.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr TokenDelimiters nameDelimiters{", "};

@@ -2,8 +2,6 @@
 // build from the text files in timings/.
 #pragma once
 
-#include "assembler/tables/resources.h"
-
 #include <cstddef>
 #include <cstdint>
 #include <span>
