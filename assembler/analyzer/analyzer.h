@@ -33,7 +33,7 @@ struct AnalyzedBundle {
 class Analyzer {
 public:
     // The chip must outlive the analyzer.
-    explicit Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay = {});
+    Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay);
 
     const AnalyzerTable &table() const { return table_; }
 

@@ -390,9 +390,10 @@ void Kalmira2Assembler::State::assembleNopBundle(const ParsedInstruction &nop) {
     }
     uint64_t number = 0;
     NumberType type = NumberType::Decimal;
-    const bool isNumber = nop.operandText.empty() || parseNumber(nop.operandText, number, type);
+    const bool isNumber =
+        nop.operandText.empty() || (parseNumber(nop.operandText, number, type) && isInteger(type));
     const auto count = static_cast<int64_t>(number);
-    if (!isNumber || type > NumberType::Hexadecimal || count != static_cast<int32_t>(count))
+    if (!isNumber || count != static_cast<int32_t>(count))
         return log.report(Log::ERR_INVALID_NOP_SYNTAX(nop.location()));
     if (count >= 0)
         emitNops(nop.location(), count);

@@ -10,10 +10,6 @@ uint32_t significantBytes(uint64_t value) {
     return bytes;
 }
 
-bool isInteger(NumberType type) {
-    return type == NumberType::Binary || type == NumberType::Decimal || type == NumberType::Hexadecimal;
-}
-
 } // namespace
 
 struct Parser::DataItem {

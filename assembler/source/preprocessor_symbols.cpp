@@ -113,7 +113,6 @@ void Preprocessor::printSymbol(const SourceLine &line) {
     std::optional<std::string_view> value = substituteSymbols(name, line.location());
     if (!value)
         return;
-    std::string text = ".print \"orvaAsm: NOTE: Symbol <";
-    text.append(name).append("> = <").append(*value).append(">\"");
-    output_.append(line, texts().addLine(text));
+    const std::string note = Log::NOTE_SYMBOL(name, *value).toString();
+    output_.append(line, texts().addLine(".print \"" + note + "\""));
 }

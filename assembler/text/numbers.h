@@ -13,6 +13,9 @@ enum class NumberType : uint32_t {
     F32,         // 1.5: single bits
     F32Suffix,   // 1.5F32: the same
 };
+constexpr bool isInteger(NumberType type) {
+    return type <= NumberType::Hexadecimal;
+}
 
 // "Binary", "Decimal", "Hexadecimal", "F16", "F32".
 std::string_view numberTypeName(NumberType type);
