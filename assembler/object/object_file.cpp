@@ -91,14 +91,11 @@ int32_t ObjectFile::findLocalSymbol(std::string_view name) const {
         StringHash()(name), [&](uint32_t index) { return localSymbols[index].name == name; }));
 }
 
-const Symbol *ObjectFile::functionBegin(uint32_t sectionIndex) const {
-    const auto found = functionBegins_.find(sectionIndex);
-    return found == functionBegins_.end() ? nullptr : &localSymbols[found->second];
-}
-
 bool ObjectFile::isAtFunctionBegin(uint32_t offset) const {
-    const Symbol *begin = bundleSinceLabel ? nullptr : functionBegin(currentSection);
-    return begin != nullptr && begin->offset == offset;
+    if (bundleSinceLabel)
+        return false;
+    const auto begin = functionBegins_.find(currentSection);
+    return begin != functionBegins_.end() && localSymbols[begin->second].offset == offset;
 }
 
 bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {

@@ -188,9 +188,7 @@ public:
     SymbolPlace referTo(Log::LogContext &log, std::string_view name, const SourceLocation &location);
     // The symbol of a file that the source names; one for each path, apart from all others.
     void addFileSymbol(std::string_view path);
-    // The last symbol of the section whose name contains ".Lfunc_begin"; null if there is none.
-    const Symbol *functionBegin(uint32_t sectionIndex) const;
-    // Whether the offset is that of the current section's last function begin, with no bundle written since.
+    // Whether the offset is that of the current section's last ".Lfunc_begin", with no bundle written since.
     bool isAtFunctionBegin(uint32_t offset) const;
 
     uint32_t currentSection = 0; // index in sections; 0 while there is none
@@ -217,6 +215,6 @@ private:
     HashIndex localSymbolIndex_;
     HashIndex fileIndex_;                                   // the symbols of files, in elfSymbols
     StringMap<uint32_t> sectionIndex_;                      // by type and name
-    std::unordered_map<uint32_t, uint32_t> functionBegins_; // by section, in localSymbols
+    std::unordered_map<uint32_t, uint32_t> functionBegins_; // the last by section, in localSymbols
     uint64_t bytesElsewhere_ = 0;                           // written by all sections but the current one
 };
