@@ -3,13 +3,12 @@
 
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "standins/codegen/codegen.h"
+#include "standins/dxil/program.h"
 
 #include <benchmark/benchmark.h>
 
 #include <chrono>
 
-#include <llvm/AsmParser/Parser.h>
-#include <llvm/Support/SourceMgr.h>
 #include <llvm/Transforms/Utils/Cloning.h>
 
 namespace {
@@ -57,8 +56,7 @@ void compile(benchmark::State &state) {
     RootSignatureOut signature{};
     CreateRootSignature(&argument, &signature);
     llvm::LLVMContext context;
-    llvm::SMDiagnostic error;
-    const std::unique_ptr<llvm::Module> shader = llvm::parseAssemblyString(shaderText(), error, context);
+    const std::unique_ptr<llvm::Module> shader = dxil::parseShader(shaderText(), "shader", context);
 
     using Clock = std::chrono::steady_clock;
     const uint32_t productFamily = 3;

@@ -7,15 +7,6 @@ namespace accelerator {
 
 namespace {
 
-// The payload up to the root table. Behind that follow the group identifier and the flag that a kernel sets
-// when done.
-struct PayloadHead {
-    uint32_t cores;
-    Size3 groups;
-    uint64_t heap;
-};
-static_assert(sizeof(PayloadHead) == 24);
-
 Size3 groupAt(uint32_t index, Size3 groups) {
     const uint32_t row = groups[0], plane = groups[0] * groups[1];
     if (plane == 0)

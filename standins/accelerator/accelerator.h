@@ -2,8 +2,6 @@
 
 #include "standins/accelerator/image.h"
 
-#include <array>
-
 namespace accelerator {
 
 // One entry of the descriptor heap, and a root view's place in the root table.
@@ -46,8 +44,6 @@ private:
 
     std::string bytes_;
 };
-
-using Size3 = std::array<uint32_t, 3>;
 
 struct Dispatch {
     Size3 groups = {1, 1, 1};

@@ -2,6 +2,7 @@
 
 #include "standins/accelerator/memory.h"
 
+#include <array>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,17 @@ class Module;
 }
 
 namespace accelerator {
+
+using Size3 = std::array<uint32_t, 3>;
+
+// The payload up to the root table. Behind that follow the group identifier and the flag that a kernel sets
+// when done.
+struct PayloadHead {
+    uint32_t cores;
+    Size3 groups;
+    uint64_t heap;
+};
+static_assert(sizeof(PayloadHead) == 24);
 
 // A kernel in the accelerator's memory.
 struct Image {

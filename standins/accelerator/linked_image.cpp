@@ -12,9 +12,6 @@ namespace {
 
 using File = llvm::object::ELF32LEFile;
 
-// Cores, dispatch size and the heap's address stand before the root table.
-constexpr uint32_t payloadHeadSize = 24;
-
 template <typename T>
 T check(llvm::Expected<T> value) {
     if (!value)
@@ -59,7 +56,7 @@ LinkedImage loadLinkedImage(const std::string &bytes, uint32_t rootTableSize) {
     }
     linked.image.entry = file.getHeader().e_entry;
     linked.image.payload = findPayload(file);
-    linked.image.groupId = linked.image.payload + payloadHeadSize + rootTableSize;
+    linked.image.groupId = linked.image.payload + sizeof(PayloadHead) + rootTableSize;
     return linked;
 }
 

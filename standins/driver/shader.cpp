@@ -1,6 +1,7 @@
 #include "standins/driver/shader.h"
 
 #include "dxil_frontend/DxilMetadata.h"
+#include "dxil_frontend/DxilOpcode.h"
 #include "standins/dxil/program.h"
 
 #include <set>
@@ -16,8 +17,6 @@
 namespace driver {
 
 namespace {
-
-constexpr unsigned createHandle = 57;
 
 // A resource's place in the shader's lists: which list, and where in it.
 using Place = std::pair<uint64_t, uint64_t>;
@@ -37,7 +36,7 @@ std::set<Place> findFloatBuffers(const llvm::Module &module) {
             if (!access || !access->getCalledFunction() || access->arg_size() < 2)
                 continue;
             const auto *handle = llvm::dyn_cast<llvm::CallInst>(access->getArgOperand(1));
-            if (handle && constantOperand(*handle, 0) == createHandle)
+            if (handle && constantOperand(*handle, 0) == static_cast<uint64_t>(DxilOpcode::CreateHandle))
                 (access->getCalledFunction()->getName().endswith(".f32") ? floats : others)
                     .emplace(constantOperand(*handle, 1), constantOperand(*handle, 2));
         }

@@ -6,11 +6,18 @@
 
 using namespace standins;
 
+namespace {
+
+// Places in the catalogue of metacommands.
+constexpr uint32_t beginGraphNode = 2, endGraphNode = 3, cast = 14;
+
+} // namespace
+
 #define ENTRY extern "C" __attribute__((visibility("default")))
 
 ENTRY uint32_t CreateMetaCommandPlan(uint32_t catalogIndex, uint64_t id, const void *creation,
                                      uint32_t creationSize, void *plan, uint64_t *planSize) {
-    constexpr uint32_t cast = 14, unknownType = 1;
+    constexpr uint32_t unknownType = 1;
     // A cast needs no plan when both tensors have the same data type.
     uint64_t types[2] = {0, 1};
     if (creationSize > 1 && !std::memcmp(creation, "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", 8))
@@ -31,9 +38,9 @@ ENTRY uint32_t CreateMetaCommandPlan(uint32_t catalogIndex, uint64_t id, const v
 ENTRY uint32_t ComposerAddMetacommandExec(void *composer, const void *plan, const void *record) {
     auto &kept = *static_cast<ComposerRecords *>(composer);
     Execution execution{static_cast<const PlanHeader *>(plan)->catalogIndex, 0, 0, {}, {}, {}};
-    if (execution.catalogIndex == 2 || execution.catalogIndex == 3) {
+    if (execution.catalogIndex == beginGraphNode || execution.catalogIndex == endGraphNode) {
         const auto *block = static_cast<const uint8_t *>(record);
-        execution.block.assign(block, block + (execution.catalogIndex == 2 ? 1040 : 8));
+        execution.block.assign(block, block + (execution.catalogIndex == beginGraphNode ? 1040 : 8));
     } else {
         const auto &given = *static_cast<const D3D12::metacommand_bindings::execute_record *>(record);
         execution.persistent = given.persistent;

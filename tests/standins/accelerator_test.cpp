@@ -1,9 +1,8 @@
 #include "standins/accelerator/accelerator.h"
+#include "standins/dxil/program.h"
 
-#include <llvm/AsmParser/Parser.h>
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Support/SourceMgr.h>
 
 #include <gtest/gtest.h>
 
@@ -25,11 +24,7 @@ const std::string payload = layout + R"(
 
 Image load(Memory &memory, const std::string &text) {
     llvm::LLVMContext context;
-    llvm::SMDiagnostic error;
-    std::unique_ptr<llvm::Module> module = llvm::parseAssemblyString(text, error, context);
-    if (!module)
-        throw std::runtime_error(error.getMessage().str());
-    return loadModule(memory, *module);
+    return loadModule(memory, *dxil::parseShader(text, "kernel", context));
 }
 
 // Each thread adds 1 to the word at its flat number and counts its core's threads in a global.

@@ -5,13 +5,12 @@
 #include <gtest/gtest.h>
 
 #include <llvm/IR/LegacyPassManager.h>
-#include <llvm/Transforms/Scalar.h>
 
 namespace {
 
 TEST(Metadata, EveryRecordOfAShader) {
     llvm::LLVMContext context;
-    const auto module = parse(R"(
+    const auto module = dxil::parseShader(R"(
 define void @main() {
   ret void
 }
@@ -30,7 +29,7 @@ declare void @patch()
 !8 = !{i32 0, i8* undef, !"s", i32 0, i32 0, i32 1, i32 1, null}
 !9 = !{i32 0, i64 4294967312, i32 99, i32 1, i32 4, !{i32 8, i32 4, i32 1}, i32 3, !{void ()* @patch, i32 1, i32 2, i32 3, i32 4, i32 5, float 6.5}, i32 1, null}
 )",
-                              context);
+                                          "shader", context);
     ShaderModel model;
     DxilVersion version;
     std::vector<EntryPointRecord> entries(5);
@@ -72,18 +71,18 @@ TEST(CostModel, EntryMaskMarkersStayInTheirArms) {
     for (const auto &[name, calls] : {std::pair{"meta.entry.mask.marker.1", 2u}, {"meta.entry.mask", 1u}}) {
         llvm::LLVMContext context;
         const std::string call = std::string("  call void @") + name + "()\n";
-        const auto module = parse("declare void @" + std::string(name) + R"(()
+        const std::string text = "declare void @" + std::string(name) + R"(()
 declare void @left()
 declare void @right()
 define void @main(i1 %condition) {
   br i1 %condition, label %a, label %b
 a:
 )" + call + "  call void @left()\n  ret void\nb:\n" +
-                                      call + "  call void @right()\n  ret void\n}\n",
-                                  context);
+                                 call + "  call void @right()\n  ret void\n}\n";
+        const auto module = dxil::parseShader(text, "shader", context);
         llvm::legacy::FunctionPassManager passes(module.get());
         passes.add(llvm::createTargetTransformInfoWrapperPass(createOrvaTargetAnalysis()));
-        passes.add(llvm::createCFGSimplificationPass(llvm::SimplifyCFGOptions().hoistCommonInsts(true)));
+        passes.add(createSimplificationPass());
         passes.doInitialization();
         passes.run(*module->getFunction("main"));
         EXPECT_EQ(module->getFunction(name)->getNumUses(), calls) << name;

@@ -1,6 +1,7 @@
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_frontend/DXILSpreelLoweringPass.h"
 #include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/Payload.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +20,7 @@ constexpr RootResourceType uav = D3D12_RESOURCE_UAV;
 // The whole pass, as the compiler runs it.
 struct Compiled {
     Compiled(const ShaderText &shader, const std::vector<RootParameter> &parameters)
-        : module(parse(shader.text(), context)) {
+        : module(dxil::parseShader(shader.text(), "shader", context)) {
         const RootSignature signature(parameters);
         const uint32_t productFamily = 3;
         const uint64_t dumpNumber = 0;
@@ -237,9 +238,8 @@ const std::vector<Wrong> wrongOperations = {
      "unsupported resource class!"},
     {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 3, i32 9, i1 false)",
      "Root table for this resource not found"},
-    {"%a = select i1 true, %Handle %raw, %Handle %raw %b = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle "
-     "%a, "
-     "i32 0, i32 undef)",
+    {"%a = select i1 true, %Handle %raw, %Handle %raw "
+     "%b = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %a, i32 0, i32 undef)",
      "Resource not found!"},
     {"%a = select i1 true, %Handle %raw, %Handle %raw", "a buffer's handle is used by something other"},
     {"%a = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %raw, i32 0, i32 undef, i8 5, i32 4)",
@@ -261,9 +261,6 @@ std::string typedBuffer(uint32_t shaderRegister) {
 }
 
 Compiled compileOperation(const std::string &code) {
-    std::string lines = code;
-    for (size_t at; (at = lines.find(" %b")) != std::string::npos;)
-        lines[at] = '\n';
     return Compiled({.body = R"(
 declare float @dx.op.other(i32, float)
 declare float @dx.op.short(i32)
@@ -279,7 +276,7 @@ define void @main() {
   %raw = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
   %structured = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 1, i32 1, i1 false)
   %typed = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 2, i32 2, i1 false)
-)" + lines + "\n ret void\n}\n",
+)" + code + "\n ret void\n}\n",
                      .buffers = {rawBuffer(0), structuredBuffer(1, 16), typedBuffer(2), rawBuffer(9)}},
                     {RootParameter::view(uav, 0), RootParameter::view(uav, 1), RootParameter::view(uav, 2)});
 }
@@ -297,7 +294,7 @@ TEST(Program, WhatCannotBeLoweredFailsTheCompile) {
 
 TEST(Program, WhatLlvmGaveUpOnIsLeftAlone) {
     llvm::LLVMContext context;
-    const auto module = parse("define void @main() {\n ret void\n}\n", context);
+    const auto module = dxil::parseShader("define void @main() {\n ret void\n}\n", "shader", context);
     std::string failure;
     RunGuarded(*module, failure, [] { throw LlvmError("stuck"); });
     EXPECT_EQ(failure, "stuck");
@@ -309,7 +306,7 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
     const std::string good = ShaderText{.body = plain}.text();
     auto failureOf = [](const std::string &text) {
         llvm::LLVMContext context;
-        const auto module = parse(text, context);
+        const auto module = dxil::parseShader(text, "shader", context);
         const uint32_t productFamily = 3;
         const uint64_t dumpNumber = 0;
         std::string entryName;
@@ -401,10 +398,10 @@ TEST(Program, DumpsTheModuleBehindEachPass) {
 TEST(Program, VectorisedModuleIsExaminedBeforeLowering) {
     auto run = [](const std::string &width, bool &spreel) {
         llvm::LLVMContext context;
-        const auto module =
-            parse("define void @main() !simd_width !{i32 " + width +
-                      "} {\n ret void\n}\n!dx.entryPoints = !{!0}\n!0 = !{void ()* @main, !\"main\"}\n",
-                  context);
+        const std::string text =
+            "define void @main() !simd_width !{i32 " + width +
+            "} {\n ret void\n}\n!dx.entryPoints = !{!0}\n!0 = !{void ()* @main, !\"main\"}\n";
+        const auto module = dxil::parseShader(text, "shader", context);
         const uint64_t dumpNumber = 0;
         DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
         pass.runOnModule(*module);

@@ -1,9 +1,7 @@
 #include "shader.h"
 
-#include <llvm/AsmParser/Parser.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
-#include <llvm/Support/SourceMgr.h>
 
 RootParameter RootParameter::view(RootResourceType type, uint32_t shaderRegister) {
     constexpr D3D12DDI_ROOT_PARAMETER_TYPE types[] = {
@@ -115,19 +113,9 @@ std::string ShaderText::text() const {
            list(views) + ", " + list(buffers) + ", " + list(constants) + ", null}\n";
 }
 
-std::unique_ptr<llvm::Module> parse(const std::string &text, llvm::LLVMContext &context) {
-    llvm::SMDiagnostic error;
-    std::unique_ptr<llvm::Module> module = llvm::parseAssemblyString(text, error, context);
-    if (!module) {
-        error.print("shader", llvm::errs());
-        throw std::invalid_argument("the test's shader isn't valid");
-    }
-    return module;
-}
-
 LoweredShader::LoweredShader(const ShaderText &shader, const std::vector<RootParameter> &parameters,
                              uint32_t productFamily)
-    : module(parse(shader.text(), context)) {
+    : module(dxil::parseShader(shader.text(), "shader", context)) {
     const RootSignature signature(parameters);
     const uint64_t dumpNumber = 0;
     DXILLoweringPass pass(&productFamily, &signature.out.layout, &entryName, &dumpNumber, false);

@@ -4,20 +4,10 @@
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "standins/accelerator/accelerator.h"
+#include "standins/dxil/program.h"
+#include "tests/dxil_frontend/setting.h"
 
 #include <llvm/IR/LLVMContext.h>
-
-// Options that a test sets are as before when it ends.
-template <typename T>
-class Setting {
-public:
-    Setting(T &option, T value) : option_(option), before_(std::exchange(option, value)) {}
-    ~Setting() { option_ = before_; }
-
-private:
-    T &option_;
-    T before_;
-};
 
 // One register of a root signature, or a table of ranges.
 struct RootParameter {
@@ -29,7 +19,7 @@ struct RootParameter {
     std::vector<D3D12DDI_DESCRIPTOR_RANGE_1_1> ranges;
 };
 
-// The root signature {u0, u1, ...} of that many root views, unless others are given.
+// As the driver would have it made.
 class RootSignature {
 public:
     explicit RootSignature(const std::vector<RootParameter> &parameters);
@@ -44,8 +34,7 @@ public:
 // it.
 struct ShaderText {
     std::string body;
-    // Metadata tuples of the resources, such as "!{i32 0, i8* undef, !\"\", i32 0, i32 0, i32 1, i32 11,
-    // ...}".
+    // The resources, each as rawBuffer and its like below describe it.
     std::vector<std::string> views = {};
     std::vector<std::string> buffers = {}; // unordered access
     std::vector<std::string> constants = {};
@@ -55,12 +44,10 @@ struct ShaderText {
     std::string text() const;
 };
 
-// The tuples of an unordered-access buffer and of a constant buffer in register space 0.
+// What the metadata says of an unordered-access buffer and of a constant buffer in register space 0.
 std::string rawBuffer(uint32_t shaderRegister);
 std::string structuredBuffer(uint32_t shaderRegister, uint32_t stride);
 std::string constantBuffer(uint32_t shaderRegister, uint32_t size);
-
-std::unique_ptr<llvm::Module> parse(const std::string &text, llvm::LLVMContext &context);
 
 // A shader whose operations are lowered, each thread still a call of its own.
 class LoweredShader {

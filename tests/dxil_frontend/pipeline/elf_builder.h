@@ -14,8 +14,8 @@ struct ElfSection {
 
 struct ElfFile {
     std::string bytes;
-    uint32_t
-        headers; // offset of the section headers; the first is the null section's, the last the name table's
+    // Offset of the section headers: the first is the null section's, the last the name table's.
+    uint32_t headers;
 
     uint32_t &field(uint32_t section, uint32_t offset) {
         return reinterpret_cast<uint32_t &>(bytes[headers + 40 * section + offset]);

@@ -1,4 +1,5 @@
 #include "dxil_common/CompilerOptions.h"
+#include "tests/dxil_frontend/setting.h"
 #include "zqvfcl/LinkerScripts.h"
 #include "zqvfcl/ToolArguments.h"
 #include "zqvfcl/ToolDll.h"
@@ -24,17 +25,15 @@ TEST(ToolArguments, OfTheCompilerFollowTheOptions) {
     EXPECT_THAT(tail(arguments), ElementsAre("-funroll-loops", "-mllvm", "-unroll-allow-partial", "-mllvm",
                                              "-vexla-stash-retrieve"));
 
-    options.disableOrvaCompileUnroll = options.disableOrvaCompileStashRetrieve = true;
-    options.orvaBisectLimit = "7";
-    options.mstackOverflowInstrumentation = options.mstackUsageInstrumentation = true;
-    options.orvaCompileExtra = {"-a", "-b=1"};
+    const Setting noUnroll(options.disableOrvaCompileUnroll, true);
+    const Setting noStash(options.disableOrvaCompileStashRetrieve, true);
+    const Setting bisectLimit(options.orvaBisectLimit, std::string("7"));
+    const Setting overflow(options.mstackOverflowInstrumentation, true);
+    const Setting usage(options.mstackUsageInstrumentation, true);
+    const Setting extra(options.orvaCompileExtra, std::vector<std::string>{"-a", "-b=1"});
     EXPECT_THAT(tail(OrvaCompileArguments("6540xx")),
                 ElementsAre("-mllvm", "-opt-bisect-limit=7", "-mllvm", "-vexla-stack-overflow-checking",
                             "-mllvm", "-vexla-track-stack-usage", "-mllvm", "-a", "-mllvm", "-b=1"));
-    options.disableOrvaCompileUnroll = options.disableOrvaCompileStashRetrieve = false;
-    options.orvaBisectLimit.clear();
-    options.mstackOverflowInstrumentation = options.mstackUsageInstrumentation = false;
-    options.orvaCompileExtra.clear();
 }
 
 TEST(LinkerScripts, PlaceEachGenerationAtItsAddresses) {
@@ -50,9 +49,8 @@ TEST(LinkerScripts, PlaceEachGenerationAtItsAddresses) {
     EXPECT_EQ(FillSecondLinkerScript(2), script("0x1F000000", "0x1E000000"));
     for (uint32_t family : {3, 4, 5})
         EXPECT_EQ(FillSecondLinkerScript(family), script("0x1D000000", "0x1E000000"));
-    options.simCompile = true;
+    const Setting simulator(options.simCompile, true);
     EXPECT_EQ(FillSecondLinkerScript(3), script("0x80000000", "0x70000000"));
-    options.simCompile = false;
 }
 
 TEST(ToolDll, IsLoadedWithBothEntriesOrNotAtAll) {

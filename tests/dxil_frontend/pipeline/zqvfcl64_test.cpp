@@ -110,7 +110,7 @@ struct Compiler {
 };
 
 // What the code generator leaves to the runtime archives.
-const std::string library = R"(
+const std::string archiveUser = R"(
 %Handle = type { i8* }
 %Words = type { i32, i32, i32, i32, i32 }
 %Floats = type { float, float, float, float, i32 }
@@ -197,7 +197,7 @@ TEST(Zqvfcl64, LinksTheRuntimeArchives) {
         float sine, cosine, power, logarithm, remainder;
         uint32_t moved, filled, unused;
     };
-    const std::string file = Compiler().compile(dxil::assembleProgram(library));
+    const std::string file = Compiler().compile(dxil::assembleProgram(archiveUser));
     ASSERT_NE(file, "");
     const accelerator::LinkedImage kernel = accelerator::loadLinkedImage(file, 68);
     accelerator::Accelerator device;

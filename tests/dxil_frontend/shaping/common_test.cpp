@@ -6,13 +6,13 @@
 #include "dxil_common/Markers.h"
 #include "dxil_common/TypeNames.h"
 #include "platform/process.h"
-
-#include <llvm/AsmParser/Parser.h>
-#include <llvm/Support/SourceMgr.h>
+#include "standins/dxil/program.h"
+#include "tests/dxil_frontend/setting.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <set>
 
 using namespace PlexJit;
 
@@ -68,17 +68,15 @@ TEST(Knobs, ExpandVariablesInTexts) {
 class InModule : public testing::Test {
 protected:
     InModule() {
-        llvm::SMDiagnostic error;
-        module = llvm::parseAssemblyString("target datalayout = \"e-p:32:32\"\n"
-                                           "declare void @dx.op.barrier.x()\n"
-                                           "declare void @dx.op.barrie()\n"
-                                           "define void @\"a/../b\"(void ()* %p) {\n"
-                                           "  call void @dx.op.barrier.x()\n"
-                                           "  call void @dx.op.barrie()\n"
-                                           "  call void %p()\n"
-                                           "  ret void\n}\n",
-                                           error, llvmContext);
-        module->setModuleIdentifier("../dir/x.ll");
+        module = dxil::parseShader("target datalayout = \"e-p:32:32\"\n"
+                                   "declare void @dx.op.barrier.x()\n"
+                                   "declare void @dx.op.barrie()\n"
+                                   "define void @\"a/../b\"(void ()* %p) {\n"
+                                   "  call void @dx.op.barrier.x()\n"
+                                   "  call void @dx.op.barrie()\n"
+                                   "  call void %p()\n"
+                                   "  ret void\n}\n",
+                                   "../dir/x.ll", llvmContext);
         function = module->getFunction("a/../b");
     }
 
@@ -142,10 +140,9 @@ TEST_F(InModule, DumpsStayInTheirFolder) {
     std::filesystem::remove_all(folder);
     DumpFunctionIR(*function, "warps");
     EXPECT_FALSE(std::filesystem::exists(folder)) << "dumps are off";
-    GlobalKnobs.KNOB_DUMP_SHADER_IR = true;
+    const Setting dumping(GlobalKnobs.KNOB_DUMP_SHADER_IR, true);
     DumpFunctionIR(*function, "warps");
     DumpModuleIR(*module, "debug.finalize");
-    GlobalKnobs.KNOB_DUMP_SHADER_IR = false;
     std::set<std::string> files;
     for (const auto &file : std::filesystem::directory_iterator(folder))
         files.insert(file.path().filename());

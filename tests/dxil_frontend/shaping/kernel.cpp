@@ -2,11 +2,11 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_frontend/DXILLoweringPass.h"
+#include "standins/dxil/program.h"
+#include "tests/dxil_frontend/setting.h"
 
-#include <llvm/AsmParser/Parser.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
-#include <llvm/Support/SourceMgr.h>
 
 #include <stdexcept>
 
@@ -25,11 +25,7 @@ declare i32 @dx.op.groupId.i32(i32, i32) readnone nounwind
 !1 = !{!"cs", i32 6, i32 2}
 !2 = !{void ()* @main, !"main", null, null, !{i32 0, i64 16, i32 4, !{)" +
                               size(0) + ", " + size(1) + ", " + size(2) + "}}}\n" + text;
-    llvm::SMDiagnostic error;
-    std::unique_ptr<llvm::Module> module = llvm::parseAssemblyString(whole, error, context);
-    if (!module)
-        throw std::invalid_argument(error.getMessage().str() + " in " + error.getLineContents().str());
-    return module;
+    return dxil::parseShader(whole, "shader", context);
 }
 
 void compileKernel(llvm::Module &shader, bool splitBarriers) {
@@ -38,9 +34,8 @@ void compileKernel(llvm::Module &shader, bool splitBarriers) {
     const uint64_t dumpNumber = 0;
     std::string entryName;
     DXILLoweringPass pass(&productFamily, &layout, &entryName, &dumpNumber, true);
-    PlexJit::compilerOptions.useSplitBarriers = splitBarriers;
+    const Setting barrierPass(PlexJit::compilerOptions.useSplitBarriers, splitBarriers);
     pass.runOnModule(shader);
-    PlexJit::compilerOptions.useSplitBarriers = false;
     if (!pass.failure().empty())
         throw std::runtime_error(pass.failure());
     std::string errors;

@@ -1,12 +1,13 @@
 #pragma once
 
+#include "standins/accelerator/image.h"
+
 #include <llvm/IR/Module.h>
 
-#include <array>
 #include <memory>
 #include <string>
 
-using Size3 = std::array<uint32_t, 3>;
+using accelerator::Size3;
 
 // A compute shader of that thread-group size. The text defines void @main(); it can call the thread's and the
 // group's identifiers and the barrier, and reaches buffers by their addresses.

@@ -4,6 +4,7 @@
 
 #include "dxil_common/Knobs.h"
 #include "standins/accelerator/accelerator.h"
+#include "tests/dxil_frontend/setting.h"
 
 #include <llvm/Transforms/Utils/Cloning.h>
 
@@ -255,11 +256,10 @@ TEST_P(ExactKernels, Run) {
 
     for (bool splitBarriers : {false, true})
         for (uint32_t maxSpillCost : {10u, ~0u}) {
-            PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = maxSpillCost;
+            const Setting knob(PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST, maxSpillCost);
             llvm::LLVMContext context;
             std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
             compileKernel(*kernel, splitBarriers);
-            PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = 10;
             const accelerator::Image image = loadModule(device.memory(), *kernel);
             for (uint32_t cores : {1u, 3u}) {
                 std::ranges::fill(results, 0);

@@ -4,11 +4,11 @@
 #include "dxil_common/Knobs.h"
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/KernelShaping.h"
+#include "standins/dxil/program.h"
+#include "tests/dxil_frontend/setting.h"
 
-#include <llvm/AsmParser/Parser.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>
-#include <llvm/Support/SourceMgr.h>
 
 #include <gtest/gtest.h>
 
@@ -18,10 +18,7 @@ namespace {
 
 struct Shader {
     explicit Shader(const std::string &text) {
-        llvm::SMDiagnostic error;
-        module = llvm::parseAssemblyString("target datalayout = \"e-p:32:32\"\n" + text, error, llvmContext);
-        if (!module)
-            throw std::invalid_argument(error.getMessage().str());
+        module = dxil::parseShader("target datalayout = \"e-p:32:32\"\n" + text, "shader", llvmContext);
         context = std::make_unique<JitContext>(module.get(), 1, "", 4);
         builder = std::make_unique<BuilderOrva>(context.get());
         main = module->getFunction("main");
@@ -86,9 +83,8 @@ TEST(ShapingPasses, TakeLargeShaders) {
     ir.CreateStore(value, shader.main->getArg(1));
     ir.CreateRetVoid();
 
-    GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = ~0u;
+    const Setting anyCost(GlobalKnobs.KNOB_MAX_SPILL_OPT_COST, ~0u);
     shader.run(createBarriersPass(shader.builder.get(), shader.main));
-    GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = 10;
     EXPECT_FALSE(llvm::verifyModule(*shader.module));
     EXPECT_EQ(shader.module->getFunction("main_CF1")->getEntryBlock().size(), steps + 2u);
 }

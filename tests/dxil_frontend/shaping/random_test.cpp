@@ -2,6 +2,7 @@
 
 #include "dxil_common/Knobs.h"
 #include "standins/accelerator/accelerator.h"
+#include "tests/dxil_frontend/setting.h"
 
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
@@ -61,12 +62,11 @@ TEST_P(RandomSeed, EqualsNativeThreads) {
     const uint32_t seed = GetParam();
     runNative(seed);
     const Words expected(results.begin(), results.end());
-    PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = seed % 4 == 0 ? ~0u : 10;
+    const Setting maxSpillCost(PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST, seed % 4 == 0 ? ~0u : 10);
     for (bool splitBarriers : {false, true}) {
         runKernel(seed, splitBarriers);
         EXPECT_EQ(Words(results.begin(), results.end()), expected) << (splitBarriers ? "split barriers" : "");
     }
-    PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST = 10;
 }
 
 // SHAPING_FIRST=1000 SHAPING_KERNELS=5000 runs other seeds and more of them.

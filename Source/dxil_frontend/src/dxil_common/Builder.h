@@ -10,7 +10,7 @@
 namespace PlexJit {
 
 // What every kernel-shaping pass emits through. It writes at the insertion point of the context's IR builder,
-// which each pass sets before it emits. The passes never own it.
+// which each pass sets before it emits. The passes never own it. It offers more than today's passes use.
 class Builder {
 public:
     explicit Builder(JitContext *context);

@@ -2,8 +2,9 @@
 
 #include <filesystem>
 
-// Where the compiler leaves its intermediate files, below the user's temporary folder: "VPU", and in it one
-// folder for each process. Both are made on first use and stay; any thread may ask.
+// Where the option `shaderDumpEnable` leaves its dumps, below the user's temporary folder: "VPU", and in it
+// one folder for each process. The Get functions settle on theirs at first use. The Create functions choose
+// again each time, and nobody remembers what. Any thread may ask.
 
 std::filesystem::path GetVpuTempDir();
 std::filesystem::path CreateVpuTempDir();

@@ -9,12 +9,14 @@
 
 namespace PlexJit {
 
-// While KNOB_DUMP_SHADER_IR is on these leave the IR, and a function's control-flow graph, in the process's
-// dump folder, as NAME.STAGE.ll and cfg.NAME.STAGE.dot. A dump that can't be written is left out silently.
+// While KNOB_DUMP_SHADER_IR is on these leave the IR, and a function's control-flow graph, in
+// GetJitterDumpDir, as NAME.STAGE.ll and cfg.NAME.STAGE.dot. A dump that can't be written is left out
+// silently. The dumps that the option `shaderDumpEnable` asks for are others, in a folder of their own: see
+// DumpDirectories.h.
 void DumpFunctionIR(const llvm::Function &function, llvm::StringRef stage);
 void DumpModuleIR(const llvm::Module &module, llvm::StringRef stage);
 
-// The process's dump folder, which it creates.
+// The process's folder for these dumps, which it creates.
 std::filesystem::path GetJitterDumpDir();
 
 // Writes a text that only a person reads. One that can't be written is left out silently: that costs the

@@ -44,6 +44,11 @@ uint32_t numberIn(const llvm::MDNode *node) {
 
 } // namespace
 
+llvm::MDNode *MakeMetadataInt(llvm::LLVMContext &context, uint32_t value) {
+    auto *constant = llvm::ConstantInt::get(llvm::Type::getInt32Ty(context), value);
+    return llvm::MDNode::get(context, llvm::ConstantAsMetadata::get(constant));
+}
+
 uint32_t GetMetadataInt(const llvm::Function &function, llvm::StringRef name) {
     return numberIn(function.getMetadata(name));
 }
@@ -54,9 +59,7 @@ uint32_t GetNamedMetadataInt(const llvm::Module &module, llvm::StringRef name) {
 }
 
 void SetNamedMetadataInt(llvm::Module &module, llvm::StringRef name, uint32_t value) {
-    llvm::LLVMContext &context = module.getContext();
-    auto *constant = llvm::ConstantInt::get(llvm::Type::getInt32Ty(context), value);
-    llvm::MDNode *node = llvm::MDNode::get(context, llvm::ConstantAsMetadata::get(constant));
+    llvm::MDNode *node = MakeMetadataInt(module.getContext(), value);
     llvm::NamedMDNode *named = module.getOrInsertNamedMetadata(name);
     if (named->getNumOperands() > 0)
         named->setOperand(0, node);

@@ -35,6 +35,20 @@ inline constexpr char spillFillWarpSize[] = "spillFillWarpSize"; // bytes that o
 inline constexpr char spillFillTotalSize[] = "spillFillTotalSize";
 } // namespace moduleNumber
 
+// Numbers that belong to one function.
+namespace functionNumber {
+inline constexpr char isEmpty[] = "isEmpty";        // 1 if every block only returns
+inline constexpr char simdWidth[] = "simd_width";   // threads that the vectoriser put into a warp
+inline constexpr char simdDimension[] = "simd_dim"; // along which they are neighbours: 0, 1, 2 for x, y, z
+} // namespace functionNumber
+
+// On a load of the thread group's identifier: it may leave its loop.
+inline constexpr char hoistMe[] = "HoistMe";
+
+// Constant globals with the size of a thread group.
+inline constexpr const char *groupSizeNames[] = {"ThreadGroupSize_X", "ThreadGroupSize_Y",
+                                                 "ThreadGroupSize_Z"};
+
 // Whether the instruction calls, directly, a function whose name begins so. The module numbers the second and
 // later declarations of a marker, so a marker is recognised by how its name begins.
 bool IsCallOf(const llvm::Instruction *instruction, llvm::StringRef namePrefix);
@@ -49,6 +63,8 @@ llvm::Function *DeclareMarker(llvm::Module &module, llvm::StringRef name, llvm::
 // Whether the function is a barrier interval of the entry: the entry's name, "_CF" and a number.
 bool IsContinuation(const llvm::Function &function, const llvm::Function &entry);
 
+// A number as metadata.
+llvm::MDNode *MakeMetadataInt(llvm::LLVMContext &context, uint32_t value);
 // The number in a function's metadata; 0 without it.
 uint32_t GetMetadataInt(const llvm::Function &function, llvm::StringRef name);
 // The number in the module's named metadata; 0 without it.

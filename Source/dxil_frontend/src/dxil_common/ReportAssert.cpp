@@ -3,6 +3,7 @@
 #include "dxil_common/Knobs.h"
 #include "platform/process.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <mutex>
@@ -21,12 +22,11 @@ constexpr const char *plain = "\033[0m";
 // Text of at most 2048 bytes; what doesn't fit is cut off.
 class TextBuffer {
 public:
-    __attribute__((format(printf, 2, 3))) bool append(const char *format, ...) {
+    __attribute__((format(printf, 2, 3))) void append(const char *format, ...) {
         va_list arguments;
         va_start(arguments, format);
-        const bool isFormatted = appendList(format, arguments);
+        appendList(format, arguments);
         va_end(arguments);
-        return isFormatted;
     }
 
     // False when the arguments can't be formatted.

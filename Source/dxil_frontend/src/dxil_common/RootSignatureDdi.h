@@ -73,8 +73,8 @@ typedef struct D3D12DDIARG_CREATE_ROOT_SIGNATURE {
 
 struct RootTableLayout;
 
-/* One root signature as the compiler laid it out. The driver owns the record, the compiler what it points at.
- */
+/* One root signature as the compiler laid it out. The record is the driver's, what it points at the
+ * compiler's. */
 typedef struct RootSignatureOut {
     struct RootTableLayout *layout;
     uint64_t *offsets;  /* one for each root parameter: its place in the root table, in bytes */

@@ -29,138 +29,144 @@ Value *emitMsad(IrBuilder &builder, Value *reference, Value *source, Value *sum)
     return sum;
 }
 
+// x is of the right kind; type is that of the result.
+Value *emitUnary(IrBuilder &b, DxilOpcode opcode, Value *x, llvm::Type *type) {
+    using enum DxilOpcode;
+    switch (opcode) {
+    case FAbs:
+        return EmitFAbs(b, x);
+    case Saturate:
+        return EmitFSat(b, x);
+    case IsNaN:
+        return b.CreateFCmpUNO(x, x);
+    case IsInf:
+        return b.CreateFCmpOEQ(EmitFAbs(b, x), llvm::ConstantFP::getInfinity(x->getType()));
+    case IsFinite:
+        return EmitIsFinite(b, x);
+    case IsNormal:
+        return EmitIsNormal(b, x);
+    case Cos:
+        return EmitCos(b, x);
+    case Sin:
+        return EmitSin(b, x);
+    case Tan: {
+        Value *cosine = EmitCos(b, x);
+        return b.CreateFDiv(EmitSin(b, x), cosine);
+    }
+    case Acos:
+        return EmitACos(b, x);
+    case Asin:
+        return EmitASin(b, x);
+    case Atan:
+        return EmitATan(b, x);
+    case Hcos:
+        return EmitCosh(b, x);
+    case Hsin:
+        return EmitSinh(b, x);
+    case Htan:
+        return EmitTanh(b, x);
+    case Exp:
+        return EmitFExp(b, x);
+    case Frc:
+        return b.CreateFSub(x, EmitFloor(b, x));
+    case Log:
+        return EmitFLog(b, x);
+    case Sqrt:
+        return EmitSqrt(b, x);
+    case Rsqrt:
+        return b.CreateFDiv(llvm::ConstantFP::get(x->getType(), 1.0), EmitSqrt(b, x));
+    case Round_ne:
+        return EmitRoundNE(b, x);
+    case Round_ni:
+        return EmitFloor(b, x);
+    case Round_pi:
+        return EmitCeil(b, x);
+    case Round_z:
+        return EmitRoundZ(b, x);
+    case Bfrev:
+        return EmitBfrev(b, x);
+    // These count in the operand's type.
+    case Countbits:
+        return b.CreateZExtOrTrunc(EmitCountbits(b, x), type);
+    case FirstbitLo:
+        return b.CreateZExtOrTrunc(EmitFirstbitLo(b, x), type);
+    case FirstbitHi:
+        return b.CreateZExtOrTrunc(EmitFirstbitHi(b, x), type);
+    case FirstbitSHi:
+        return b.CreateZExtOrTrunc(EmitFirstbitSHi(b, x), type);
+    case LegacyF32ToF16: {
+        Value *half = cast(b, llvm::Instruction::FPTrunc, x, b.getHalfTy());
+        return cast(b, llvm::Instruction::ZExt, b.CreateBitCast(half, b.getInt16Ty()), type);
+    }
+    case LegacyF16ToF32: {
+        Value *half = cast(b, llvm::Instruction::Trunc, x, b.getInt16Ty());
+        return cast(b, llvm::Instruction::FPExt, b.CreateBitCast(half, b.getHalfTy()), type);
+    }
+    case LegacyDoubleToFloat:
+        return cast(b, llvm::Instruction::FPTrunc, x, type);
+    case LegacyDoubleToSInt32:
+        return cast(b, llvm::Instruction::FPToSI, x, type);
+    case LegacyDoubleToUInt32:
+        return cast(b, llvm::Instruction::FPToUI, x, type);
+    default: // the bitcasts
+        return cast(b, llvm::Instruction::BitCast, x, type);
+    }
+}
+
 } // namespace
 
-void DXILLoweringPass::EmitSimpleOp(llvm::CallInst *call, uint32_t opcode) {
-    if ((opcode >= 6 && opcode <= 34) || (opcode >= 124 && opcode <= 134))
+void DXILLoweringPass::EmitSimpleOp(llvm::CallInst *call, DxilOpcode opcode) {
+    using enum DxilOpcode;
+    const auto isFrom = [=](DxilOpcode first, DxilOpcode last) { return first <= opcode && opcode <= last; };
+    if (isFrom(FAbs, FirstbitSHi) || isFrom(BitcastI16toF16, LegacyDoubleToUInt32))
         EmitUnaryOp(call, opcode);
-    else if (opcode >= 35 && opcode <= 40)
+    else if (isFrom(FMax, UMin))
         EmitBinaryOp(call, opcode);
-    else if (opcode >= 41 && opcode <= 45)
+    else if (isFrom(IMul, USubb))
         EmitBinaryTwoDst(call, opcode);
-    else if (opcode >= 46 && opcode <= 53)
+    else if (isFrom(Fmad, Bfi))
         EmitTenaryOp(call, opcode);
     else
         RejectOperation(call, "DXILLoweringPass::EmitSimpleOp", "opcode not implemented");
 }
 
-void DXILLoweringPass::EmitUnaryOp(llvm::CallInst *call, uint32_t opcode) {
-    IrBuilder &b = *builder;
+void DXILLoweringPass::EmitUnaryOp(llvm::CallInst *call, DxilOpcode opcode) {
     llvm::Type *type = call->getType();
     Value *x = Operand(call, 1);
-    if (opcode <= 29)
+    if (opcode <= DxilOpcode::Round_z)
         CheckFloats(call, 1, 1);
-    else if (opcode <= 34) {
+    else if (opcode <= DxilOpcode::FirstbitSHi) {
         CheckIntegers(call, 1, 1);
         if (!type->isIntegerTy())
             throw LoweringError("the result has a wrong type");
     }
 
-    auto emit = [&]() -> Value * {
-        switch (opcode) {
-        case 6: // FAbs
-            return EmitFAbs(b, x);
-        case 7: // Saturate
-            return EmitFSat(b, x);
-        case 8: // IsNaN
-            return b.CreateFCmpUNO(x, x);
-        case 9: // IsInf
-            return b.CreateFCmpOEQ(EmitFAbs(b, x), llvm::ConstantFP::getInfinity(x->getType()));
-        case 10:
-            return EmitIsFinite(b, x);
-        case 11:
-            return EmitIsNormal(b, x);
-        case 12:
-            return EmitCos(b, x);
-        case 13:
-            return EmitSin(b, x);
-        case 14: { // Tan
-            Value *cosine = EmitCos(b, x);
-            return b.CreateFDiv(EmitSin(b, x), cosine);
-        }
-        case 15:
-            return EmitACos(b, x);
-        case 16:
-            return EmitASin(b, x);
-        case 17:
-            return EmitATan(b, x);
-        case 18:
-            return EmitCosh(b, x);
-        case 19:
-            return EmitSinh(b, x);
-        case 20:
-            return EmitTanh(b, x);
-        case 21:
-            return EmitFExp(b, x);
-        case 22: // Frc
-            return b.CreateFSub(x, EmitFloor(b, x));
-        case 23:
-            return EmitFLog(b, x);
-        case 24:
-            return EmitSqrt(b, x);
-        case 25: // Rsqrt
-            return b.CreateFDiv(llvm::ConstantFP::get(x->getType(), 1.0), EmitSqrt(b, x));
-        case 26:
-            return EmitRoundNE(b, x);
-        case 27: // Round_ni
-            return EmitFloor(b, x);
-        case 28: // Round_pi
-            return EmitCeil(b, x);
-        case 29:
-            return EmitRoundZ(b, x);
-        case 30:
-            return EmitBfrev(b, x);
-        // These count in the operand's type.
-        case 31:
-            return b.CreateZExtOrTrunc(EmitCountbits(b, x), type);
-        case 32:
-            return b.CreateZExtOrTrunc(EmitFirstbitLo(b, x), type);
-        case 33:
-            return b.CreateZExtOrTrunc(EmitFirstbitHi(b, x), type);
-        case 34:
-            return b.CreateZExtOrTrunc(EmitFirstbitSHi(b, x), type);
-        case 130: { // LegacyF32ToF16
-            Value *half = cast(b, llvm::Instruction::FPTrunc, x, b.getHalfTy());
-            return cast(b, llvm::Instruction::ZExt, b.CreateBitCast(half, b.getInt16Ty()), type);
-        }
-        case 131: { // LegacyF16ToF32
-            Value *half = cast(b, llvm::Instruction::Trunc, x, b.getInt16Ty());
-            return cast(b, llvm::Instruction::FPExt, b.CreateBitCast(half, b.getHalfTy()), type);
-        }
-        case 132: // LegacyDoubleToFloat
-            return cast(b, llvm::Instruction::FPTrunc, x, type);
-        case 133: // LegacyDoubleToSInt32
-            return cast(b, llvm::Instruction::FPToSI, x, type);
-        case 134: // LegacyDoubleToUInt32
-            return cast(b, llvm::Instruction::FPToUI, x, type);
-        default: // the bitcasts, 124 to 129
-            return cast(b, llvm::Instruction::BitCast, x, type);
-        }
-    };
-    ReplaceResult(call, emit());
+    ReplaceResult(call, emitUnary(*builder, opcode, x, type));
 }
 
-void DXILLoweringPass::EmitBinaryOp(llvm::CallInst *call, uint32_t opcode) {
+void DXILLoweringPass::EmitBinaryOp(llvm::CallInst *call, DxilOpcode opcode) {
+    using enum DxilOpcode;
     Value *a = Operand(call, 1), *b = Operand(call, 2);
-    if (opcode <= 36) {
+    if (opcode <= FMin) {
         CheckFloats(call, 1, 2);
-        return ReplaceResult(call, opcode == 35 ? EmitFMax(*builder, a, b) : EmitFMin(*builder, a, b));
+        return ReplaceResult(call, opcode == FMax ? EmitFMax(*builder, a, b) : EmitFMin(*builder, a, b));
     }
     CheckIntegers(call, 1, 2);
-    const bool isSigned = opcode <= 38;
-    const bool isMaximum = opcode == 37 || opcode == 39;
+    const bool isSigned = opcode <= IMin;
+    const bool isMaximum = opcode == IMax || opcode == UMax;
     Value *isNotLess = isSigned ? builder->CreateICmpSGE(a, b) : builder->CreateICmpUGE(a, b);
     ReplaceResult(call, builder->CreateSelect(isNotLess, isMaximum ? a : b, isMaximum ? b : a));
 }
 
-void DXILLoweringPass::EmitBinaryTwoDst(llvm::CallInst *call, uint32_t opcode) {
+void DXILLoweringPass::EmitBinaryTwoDst(llvm::CallInst *call, DxilOpcode opcode) {
+    using enum DxilOpcode;
     Value *a = Operand(call, 1), *b = Operand(call, 2);
     llvm::Type *type = CheckIntegers(call, 1, 2);
     Value *first, *second;
     switch (opcode) {
-    case 41:   // IMul
-    case 42: { // UMul
-        const bool isSigned = opcode == 41;
+    case IMul:
+    case UMul: {
+        const bool isSigned = opcode == IMul;
         llvm::Type *wide = builder->getInt64Ty(), *word = builder->getInt32Ty();
         if (type != word)
             throw LoweringError("operands of a wrong type");
@@ -170,11 +176,11 @@ void DXILLoweringPass::EmitBinaryTwoDst(llvm::CallInst *call, uint32_t opcode) {
         second = builder->CreateTrunc(product, word, isSigned ? "IMul_l" : "UMul_l");
         break;
     }
-    case 43: // UDiv
+    case UDiv:
         first = builder->CreateUDiv(a, b);
         second = builder->CreateURem(a, b);
         break;
-    case 44: // UAddc
+    case UAddc:
         first = builder->CreateAdd(a, b);
         second = builder->CreateICmpUGT(a, first);
         break;
@@ -189,24 +195,25 @@ void DXILLoweringPass::EmitBinaryTwoDst(llvm::CallInst *call, uint32_t opcode) {
     ReplaceResult(call, builder->CreateInsertValue(half, second, 1));
 }
 
-void DXILLoweringPass::EmitTenaryOp(llvm::CallInst *call, uint32_t opcode) {
+void DXILLoweringPass::EmitTenaryOp(llvm::CallInst *call, DxilOpcode opcode) {
+    using enum DxilOpcode;
     Value *a = Operand(call, 1), *b = Operand(call, 2), *c = Operand(call, 3);
-    if (opcode <= 47) { // Fmad, Fma
+    if (opcode <= Fma) {
         CheckFloats(call, 1, 3);
         return ReplaceResult(call, builder->CreateFAdd(builder->CreateFMul(a, b), c));
     }
-    CheckIntegers(call, 1, opcode == 53 ? 4 : 3);
+    CheckIntegers(call, 1, opcode == Bfi ? 4 : 3);
     switch (opcode) {
-    case 48: // IMad
-    case 49: // UMad
+    case IMad:
+    case UMad:
         return ReplaceResult(call, builder->CreateAdd(builder->CreateMul(a, b), c));
-    case 50:
+    case Msad:
         return ReplaceResult(call, emitMsad(*builder, a, b, c));
-    case 51:
+    case Ibfe:
         return ReplaceResult(call, EmitIbfe(*builder, a, b, c));
-    case 52:
+    case Ubfe:
         return ReplaceResult(call, EmitUbfe(*builder, a, b, c));
-    default:
+    default: // Bfi
         return ReplaceResult(call, EmitBfi(*builder, a, b, c, Operand(call, 4)));
     }
 }

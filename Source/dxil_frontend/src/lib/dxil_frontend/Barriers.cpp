@@ -37,7 +37,7 @@ struct Barriers : llvm::ModulePass {
     void InsertSpills(Continuations &continuations);
     llvm::CallInst *CreateSpill(llvm::Value *value, llvm::Value *previous);
     llvm::Value *CreateFill(llvm::Instruction *value);
-    bool IsCheapToRecompute(const llvm::Instruction *value);
+    bool IsCheapToRecompute(llvm::Instruction *value);
     llvm::Value *Rematerialize(llvm::Instruction *value);
 
     Builder *builder;
@@ -149,10 +149,10 @@ std::vector<llvm::Instruction *> repeatableTree(llvm::Instruction *value) {
 }
 
 // Spills and fills both ask here, and have to get the same answer.
-bool Barriers::IsCheapToRecompute(const llvm::Instruction *value) {
+bool Barriers::IsCheapToRecompute(llvm::Instruction *value) {
     const auto [known, isNew] = cheap.try_emplace(value, false);
     if (isNew && static_cast<uint32_t>(cost.costs.find(value)->second) <= GlobalKnobs.KNOB_MAX_SPILL_OPT_COST)
-        known->second = !repeatableTree(const_cast<llvm::Instruction *>(value)).empty();
+        known->second = !repeatableTree(value).empty();
     return known->second;
 }
 

@@ -47,8 +47,8 @@ private:
 
     llvm::Function &entry_;
     std::vector<Continuation> all_;
-    llvm::DenseMap<const llvm::BasicBlock *, size_t>
-        startsAt_; // entry block of a later continuation -> its index
+    // Entry blocks of the later continuations, with their places in all_.
+    llvm::DenseMap<const llvm::BasicBlock *, size_t> startsAt_;
 };
 
 // The function's barriers in the order of its instructions.

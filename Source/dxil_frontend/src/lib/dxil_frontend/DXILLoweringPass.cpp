@@ -9,7 +9,33 @@ using PlexJit::compilerOptions;
 
 namespace {
 
-constexpr char entrySection[] = ".entrypoint";
+constexpr char signatureFunction[] = "DXILLoweringPass::setEntryPointSignature";
+
+llvm::Function *requireEntryPoint(const llvm::Module &program) {
+    std::vector<EntryPointRecord> entries;
+    ReadEntryPoints(program, entries);
+    if (entries.size() != 1)
+        FailLowering(signatureFunction, "EntryPoint.size() == 1", "");
+    llvm::Function *entry = entries.front().function;
+    if (!entry || entry->isDeclaration())
+        FailLowering(signatureFunction, "EntryPoint[0].function", "the entry point has no function");
+    if (entry->isDiscardableIfUnused())
+        FailLowering(signatureFunction, "", "the entry point isn't visible outside its module");
+    if (!entry->getReturnType()->isVoidTy())
+        FailLowering(signatureFunction, "", "the entry point has a result");
+    return entry;
+}
+
+// The passes know a kernel's pieces and their own markers by their names, so nothing of the shader may be
+// called like them.
+void reserveNames(llvm::Module &program, const llvm::Function &entry) {
+    for (llvm::Function &function : program) {
+        if (PlexJit::IsContinuation(function, entry))
+            function.setName("helper");
+        if (PlexJit::IsPassMarker(function.getName()))
+            throw LoweringError("\"" + function.getName().str() + "\" isn't for shaders");
+    }
+}
 
 } // namespace
 
@@ -29,12 +55,13 @@ DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,
 }
 
 bool DXILLoweringPass::runOnModule(llvm::Module &program) {
-    return RunGuarded(program, failure_, [&] {
+    RunGuarded(program, failure_, [&] {
         if (compilerOptions.testDivLoopTransform)
             return SimplifyControlFlow(program);
         LowerProgram(program);
         ShapeKernel(program);
     });
+    return true;
 }
 
 void DXILLoweringPass::LowerProgram(llvm::Module &program) {
@@ -52,25 +79,12 @@ void DXILLoweringPass::LowerProgram(llvm::Module &program) {
 }
 
 void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
-    constexpr char name[] = "DXILLoweringPass::setEntryPointSignature";
-    std::vector<EntryPointRecord> entries;
-    ReadEntryPoints(program, entries);
-    if (entries.size() != 1)
-        FailLowering(name, "EntryPoint.size() == 1", "");
-    llvm::Function *entry = entries.front().function;
-    if (!entry || entry->isDeclaration())
-        FailLowering(name, "EntryPoint[0].function", "the entry point has no function");
-    if (entry->isDiscardableIfUnused())
-        FailLowering(name, "", "the entry point isn't visible outside its module");
-
-    if (!entry->getReturnType()->isVoidTy())
-        FailLowering(name, "", "the entry point has a result");
-
+    llvm::Function *entry = requireEntryPoint(program);
     if (entry->getName() == "main") {
         if (!entry->use_empty())
-            FailLowering(name, "entry->use_empty()", "Unexpected use of entrypoint function");
+            FailLowering(signatureFunction, "entry->use_empty()", "Unexpected use of entrypoint function");
         if (!entry->arg_empty())
-            FailLowering(name, "", "the entry point has parameters");
+            FailLowering(signatureFunction, "", "the entry point has parameters");
         auto *type = llvm::FunctionType::get(builder->getVoidTy(), {builder->getInt8PtrTy()}, false);
         llvm::Function *kernel = llvm::Function::Create(type, entry->getLinkage(), "", program);
         kernel->getArg(0)->setName("pArg");
@@ -83,14 +97,8 @@ void DXILLoweringPass::setEntryPointSignature(llvm::Module &program) {
         entry->eraseFromParent();
         entry = kernel;
     }
-    entry->setSection(entrySection);
-    // The passes know a kernel's pieces and their own markers by their names.
-    for (llvm::Function &function : program) {
-        if (PlexJit::IsContinuation(function, *entry))
-            function.setName("helper");
-        if (PlexJit::IsPassMarker(function.getName()))
-            throw LoweringError("\"" + function.getName().str() + "\" isn't for shaders");
-    }
+    entry->setSection(".entrypoint");
+    reserveNames(program, *entry);
 }
 
 void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {
@@ -104,14 +112,13 @@ void DXILLoweringPass::LowerAllFunctions(llvm::Module &program) {
         const bool isEmpty = llvm::all_of(function, [](const llvm::BasicBlock &block) {
             return llvm::isa<llvm::ReturnInst>(block.front());
         });
-        function.setMetadata("isEmpty",
-                             llvm::MDNode::get(program.getContext(),
-                                               llvm::ConstantAsMetadata::get(builder->getInt32(isEmpty))));
+        function.setMetadata(PlexJit::functionNumber::isEmpty,
+                             PlexJit::MakeMetadataInt(program.getContext(), isEmpty));
         LowerFunction(function);
     }
 }
 
-// Published to the warp loops.
+// The warp loops read it from globals.
 void DXILLoweringPass::ApplyThreadGroupSize(llvm::Module &program) {
     constexpr uint64_t mostThreads = 1024;
     const uint64_t plane = uint64_t(GetGroupSize(0)) * GetGroupSize(1);
@@ -121,7 +128,7 @@ void DXILLoweringPass::ApplyThreadGroupSize(llvm::Module &program) {
     for (uint32_t i = 0; i < 3; ++i) {
         const uint32_t size = forced.size() == 3 ? forced[i] : GetGroupSize(i);
         new llvm::GlobalVariable(program, builder->getInt32Ty(), true, llvm::GlobalValue::ExternalLinkage,
-                                 builder->getInt32(size), groupSizeNames[i]);
+                                 builder->getInt32(size), PlexJit::groupSizeNames[i]);
     }
 }
 

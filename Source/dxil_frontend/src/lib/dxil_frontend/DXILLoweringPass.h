@@ -2,6 +2,7 @@
 
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/DxilMetadata.h"
+#include "dxil_frontend/DxilOpcode.h"
 #include "dxil_frontend/MathFunctions.h"
 
 #include <string>
@@ -82,7 +83,7 @@ private:
     void LowerFunction(llvm::Function &function);
     bool IsDxilOpCall(const llvm::CallInst *call);
     void lowerDXILOpInst(llvm::CallInst *call);
-    void LowerOperation(llvm::CallInst *call, uint32_t opcode);
+    void LowerOperation(llvm::CallInst *call, DxilOpcode opcode);
     void RejectOperation(const llvm::CallInst *call, const char *function, const char *note);
     llvm::AllocaInst *GetTempRegSlot(uint32_t number, llvm::Function &function);
     void EmitTempRegLoad(llvm::CallInst *call);
@@ -131,15 +132,11 @@ private:
     void EmitAtomicBinOp(llvm::CallInst *call);
 
     // ArithmeticOperations.cpp
-    void EmitSimpleOp(llvm::CallInst *call, uint32_t opcode);
-    void EmitUnaryOp(llvm::CallInst *call, uint32_t opcode);
-    void EmitBinaryOp(llvm::CallInst *call, uint32_t opcode);
-    void EmitBinaryTwoDst(llvm::CallInst *call, uint32_t opcode);
-    void EmitTenaryOp(llvm::CallInst *call, uint32_t opcode);
-
-    // The warp loops read the thread group's size from these globals.
-    static constexpr const char *groupSizeNames[] = {"ThreadGroupSize_X", "ThreadGroupSize_Y",
-                                                     "ThreadGroupSize_Z"};
+    void EmitSimpleOp(llvm::CallInst *call, DxilOpcode opcode);
+    void EmitUnaryOp(llvm::CallInst *call, DxilOpcode opcode);
+    void EmitBinaryOp(llvm::CallInst *call, DxilOpcode opcode);
+    void EmitBinaryTwoDst(llvm::CallInst *call, DxilOpcode opcode);
+    void EmitTenaryOp(llvm::CallInst *call, DxilOpcode opcode);
 
     const uint32_t *productFamily;
     const RootTableLayout *RootLayout;
@@ -149,6 +146,7 @@ private:
     std::string failure_;
 
     std::vector<EntryPointRecord> EntryPoint;
+    // Nothing depends on these two, but a shader that states them wrongly isn't compiled.
     ShaderModel shaderModel;
     DxilVersion dxilVersion;
 
@@ -165,6 +163,3 @@ private:
 DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,
                                          const RootTableLayout *const *layoutHandle, std::string *entryName,
                                          const uint64_t *dumpNumber, bool spreel = true);
-
-// Bytes of the stack at the payload's end.
-uint32_t GetShaderStackSize();

@@ -5,10 +5,10 @@
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/OrvaPassManager.h"
+#include "dxil_frontend/OrvaTTIImpl.h"
 #include "dxil_frontend/PassRegistration.h"
 
 #include <llvm/Transforms/IPO/AlwaysInliner.h>
-#include <llvm/Transforms/Scalar.h>
 #include <llvm/Transforms/Utils.h>
 
 char DXILSpreelLoweringPass::ID = 0;
@@ -24,7 +24,7 @@ DXILSpreelLoweringPass *createDXILSpreelLoweringPass(const uint64_t *dumpNumber,
 
 bool DXILSpreelLoweringPass::runOnModule(llvm::Module &module) {
     const PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
-    return RunGuarded(module, failure_, [&] {
+    RunGuarded(module, failure_, [&] {
         std::vector<EntryPointRecord> entries;
         ReadEntryPoints(module, entries);
         llvm::Function *entry = entries.empty() ? nullptr : entries.front().function;
@@ -32,7 +32,7 @@ bool DXILSpreelLoweringPass::runOnModule(llvm::Module &module) {
             throw LoweringError("the vectorised module has no entry point");
 
         OrvaModulePassManager passes(*dumpNumber_);
-        passes.add(llvm::createCFGSimplificationPass(llvm::SimplifyCFGOptions().hoistCommonInsts(true)));
+        passes.add(createSimplificationPass());
         passes.add(llvm::createLoopSimplifyPass());
         if (options.noinlineSpreelIntrins)
             passes.add(PlexJit::createNoinlineMaskedIntrinsicsPass());
@@ -42,4 +42,5 @@ bool DXILSpreelLoweringPass::runOnModule(llvm::Module &module) {
         passes.add(PlexJit::createSpreelAnalysisPass(entry, spreel_));
         passes.run(module);
     });
+    return true;
 }

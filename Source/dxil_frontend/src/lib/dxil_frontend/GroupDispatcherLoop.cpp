@@ -6,16 +6,11 @@
 #include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/PassRegistration.h"
-
-#include <stdexcept>
+#include "dxil_frontend/Payload.h"
 
 namespace PlexJit {
 
 namespace {
-
-constexpr uint32_t coreCountField = 0;
-constexpr uint32_t dispatchSizeField = 1;
-constexpr uint32_t groupIdField = 4;
 
 struct GroupDispatcherLoop : llvm::FunctionPass {
     static char ID;
@@ -43,11 +38,9 @@ char GroupDispatcherLoop::ID = 0;
 
 bool GroupDispatcherLoop::runOnFunction(llvm::Function &function) {
     llvm::LLVMContext &context = function.getContext();
-    payload = &RequireGlobal(*function.getParent(), "__PAYLOAD_DATA");
+    payload = &RequireGlobal(*function.getParent(), payloadName);
     llvm::BasicBlock *body = &function.getEntryBlock();
-    llvm::BasicBlock *exit = FindExitBlock(function);
-    if (!exit)
-        throw std::runtime_error("the kernel \"" + function.getName().str() + "\" never returns");
+    llvm::BasicBlock *exit = RequireExitBlock(function, "kernel");
 
     auto *header = llvm::BasicBlock::Create(context, "thread_group_loop_header", &function, body);
     auto *passEntry = llvm::BasicBlock::Create(context, "pass_entry", &function, header);

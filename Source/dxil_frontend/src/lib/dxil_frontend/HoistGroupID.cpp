@@ -2,6 +2,7 @@
 // with "HoistMe"; each goes to the end of the predecessor that dominates its block.
 
 #include "dxil_common/Dumps.h"
+#include "dxil_common/Markers.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/PassRegistration.h"
 
@@ -32,7 +33,7 @@ bool HoistGroupID::runOnFunction(llvm::Function &function) {
     const llvm::LoopInfo loops(dominators);
     for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
         auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction);
-        if (!load || !load->getMetadata("HoistMe") || !loops.getLoopFor(load->getParent()))
+        if (!load || !load->getMetadata(hoistMe) || !loops.getLoopFor(load->getParent()))
             continue;
         llvm::BasicBlock *target = nullptr;
         for (llvm::BasicBlock *predecessor : llvm::predecessors(load->getParent()))
@@ -42,7 +43,7 @@ bool HoistGroupID::runOnFunction(llvm::Function &function) {
         auto *address = llvm::dyn_cast<llvm::Instruction>(load->getPointerOperand());
         if (!target || (address && !dominators.dominates(address, target->getTerminator())))
             continue;
-        load->setMetadata("HoistMe", nullptr);
+        load->setMetadata(hoistMe, nullptr);
         builder->irBuilder->SetInsertPoint(target->getTerminator());
         load->replaceAllUsesWith(builder->Load(load->getPointerOperand()));
     }

@@ -5,19 +5,18 @@
 #include "dxil_frontend/DxilCall.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/Payload.h"
 
 // The dispatch loop advances the identifier in the payload from one thread group to the next.
 llvm::Value *DXILLoweringPass::EmitGroupId(uint32_t component) {
-    llvm::LLVMContext &context = builder->getContext();
     llvm::Value *address = builder->CreateInBoundsGEP(
         payload->getValueType(), payload,
-        {builder->getInt32(0), builder->getInt32(4), builder->getInt32(component)});
+        {builder->getInt32(0), builder->getInt32(groupIdField), builder->getInt32(component)});
     llvm::LoadInst *id =
         builder->CreateAlignedLoad(builder->getInt32Ty(), address, llvm::Align(4), "group_id");
     if (PlexJit::compilerOptions.disableDispatchLoop)
-        id->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(context, {}));
-    id->setMetadata("HoistMe",
-                    llvm::MDNode::get(context, llvm::ConstantAsMetadata::get(builder->getInt32(1))));
+        id->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(id->getContext(), {}));
+    id->setMetadata(PlexJit::hoistMe, PlexJit::MakeMetadataInt(id->getContext(), 1));
     return id;
 }
 

@@ -6,12 +6,12 @@
 
 namespace PlexJit {
 
-llvm::BasicBlock *FindExitBlock(llvm::Function &function) {
-    llvm::BasicBlock *exit = nullptr;
-    for (llvm::BasicBlock &block : function)
+llvm::BasicBlock *RequireExitBlock(llvm::Function &function, const char *what) {
+    for (llvm::BasicBlock &block : llvm::reverse(function))
         if (llvm::isa_and_nonnull<llvm::ReturnInst>(block.getTerminator()))
-            exit = &block;
-    return exit;
+            return &block;
+    throw std::runtime_error(std::string("the ") + what + " \"" + function.getName().str() +
+                             "\" never returns");
 }
 
 void MoveReturn(Builder &builder, llvm::BasicBlock *exit, llvm::BasicBlock *next, llvm::BasicBlock *newExit,

@@ -4,8 +4,9 @@
 
 namespace PlexJit {
 
-// The block whose terminator is a return, the last of several; null if none is.
-llvm::BasicBlock *FindExitBlock(llvm::Function &function);
+// The block whose terminator is a return, the last of several. Throws std::runtime_error if none is; what
+// says there what the function is.
+llvm::BasicBlock *RequireExitBlock(llvm::Function &function, const char *what);
 
 // Returns at the end of newExit instead, with the value given or none, and goes on from the old exit to next.
 void MoveReturn(Builder &builder, llvm::BasicBlock *exit, llvm::BasicBlock *next, llvm::BasicBlock *newExit,

@@ -17,7 +17,6 @@
 #include <llvm/Transforms/IPO/AlwaysInliner.h>
 #include <llvm/Transforms/Scalar.h>
 #include <llvm/Transforms/Utils.h>
-#include <llvm/Transforms/Utils/SimplifyCFGOptions.h>
 #include <llvm/Transforms/Utils/UnifyFunctionExitNodes.h>
 
 using PlexJit::compilerOptions;
@@ -26,10 +25,6 @@ namespace {
 
 constexpr uint32_t computeShader = 5;
 constexpr uint32_t sharedMemory = 3; // the address space of what a thread group shares
-
-llvm::Pass *createSimplification() {
-    return llvm::createCFGSimplificationPass(llvm::SimplifyCFGOptions().hoistCommonInsts(true));
-}
 
 void run(OrvaFunctionPassManager &passes, llvm::Function &function) {
     passes.doInitialization();
@@ -61,7 +56,7 @@ void inlineContinuations(llvm::Module &module, const llvm::Function &entry, uint
     passes.add(llvm::createAlwaysInlinerLegacyPass(true));
     passes.add(llvm::createInstructionCombiningPass());
     passes.add(llvm::createEarlyCSEPass(false));
-    passes.add(createSimplification());
+    passes.add(createSimplificationPass());
     passes.add(llvm::createGlobalDCEPass());
     passes.run(module);
 }
@@ -81,7 +76,7 @@ void DXILLoweringPass::SimplifyControlFlow(llvm::Module &program) {
     for (llvm::Function &function : program)
         function.removeFnAttr(llvm::Attribute::OptimizeNone);
     OrvaModulePassManager passes(*dumpNumber);
-    passes.add(createSimplification());
+    passes.add(createSimplificationPass());
     passes.add(llvm::createLowerSwitchPass());
     passes.add(llvm::createUnifyFunctionExitNodesPass());
     passes.add(llvm::createBreakCriticalEdgesPass());
@@ -100,7 +95,7 @@ void DXILLoweringPass::ShapeKernel(llvm::Module &program) {
     ShapeThreadFunctions(program, entry, &kernelBuilder, hasBarriers);
 
     nameSharedGlobals(program);
-    for (const char *name : groupSizeNames)
+    for (const char *name : PlexJit::groupSizeNames)
         if (llvm::GlobalVariable *size = program.getGlobalVariable(name); size && size->use_empty())
             size->eraseFromParent();
     if (compilerOptions.inlineContFns)
@@ -165,7 +160,7 @@ void DXILLoweringPass::AddThreadFunctionPasses(llvm::legacy::FunctionPassManager
     passes.add(PlexJit::createSpillBufferPass(kernelBuilder));
     passes.add(llvm::createInstructionCombiningPass());
     passes.add(llvm::createIndVarSimplifyPass());
-    passes.add(createSimplification());
+    passes.add(createSimplificationPass());
     passes.add(PlexJit::createHoistGroupIDPass(kernelBuilder));
     passes.add(PlexJit::createWarpLoweringPass(kernelBuilder, true));
 }

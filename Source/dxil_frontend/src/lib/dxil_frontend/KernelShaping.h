@@ -17,6 +17,7 @@ llvm::ModulePass *createSplitBarriersPass(Builder *builder, llvm::Function *entr
 llvm::ModulePass *createSizeWarpSpillBufferPass(Builder *builder);
 
 // On the entry, or with barriers on every continuation. shaderKind is the shader model's: 5 for compute.
+// masked: loads and stores stay as they are; otherwise each gets the mask of the lanes that are active there.
 llvm::ImmutablePass *createBuilderWrapperPass(Builder *builder);
 llvm::FunctionPass *createSingleReturnPass(Builder *builder);
 llvm::FunctionPass *createAlignToByteAccessPass(Builder *builder);

@@ -1,11 +1,10 @@
-// The frame around a kernel: BuilderWrapper keeps the builder with a list of passes, and KernelWrapper lets
-// the kernel tell the loader that it is done, right before it returns.
+// The frame around a kernel: BuilderWrapper keeps the builder with a list of passes (none of them asks for it
+// yet), and KernelWrapper lets the kernel tell the loader that it is done, right before it returns.
 
 #include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/PassRegistration.h"
-
-#include <stdexcept>
+#include "dxil_frontend/Payload.h"
 
 namespace llvm {
 
@@ -34,15 +33,12 @@ struct KernelWrapper : llvm::FunctionPass {
     }
 
     bool runOnFunction(llvm::Function &function) override {
-        constexpr uint32_t kernelCompleteField = 5;
-        llvm::GlobalVariable &payload = RequireGlobal(*function.getParent(), "__PAYLOAD_DATA");
-        llvm::BasicBlock *exit = FindExitBlock(function);
-        if (!exit)
-            throw std::runtime_error("the kernel \"" + function.getName().str() + "\" never returns");
+        llvm::GlobalVariable &payload = RequireGlobal(*function.getParent(), payloadName);
+        llvm::BasicBlock *exit = RequireExitBlock(function, "kernel");
         llvm::IRBuilder<> &ir = *builder->irBuilder;
         ir.SetInsertPoint(exit->getTerminator());
         llvm::Value *flag = ir.CreateGEP(payload.getValueType(), &payload,
-                                         builder->MakeIndexPair(0, kernelCompleteField), "kernel_complete");
+                                         builder->MakeIndexPair(0, completeField), "kernel_complete");
         ir.CreateStore(builder->ConstU32(1), flag);
         return true;
     }

@@ -33,7 +33,7 @@ void dropCode(llvm::Module &module) {
 
 } // namespace
 
-bool RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<void()> work) {
+void RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<void()> work) {
     // LLVM's own functions don't clean up when an exception crosses them.
     const void *stackState = llvm::SavePrettyStackState();
     try {
@@ -46,5 +46,4 @@ bool RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<v
         if (!isFromLlvm)
             dropCode(module);
     }
-    return true;
 }

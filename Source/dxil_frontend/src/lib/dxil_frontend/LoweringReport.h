@@ -28,6 +28,5 @@ void ReportLowering(const char *function, llvm::StringRef condition, llvm::Strin
                                std::source_location place = std::source_location::current());
 
 // Does a module pass's work and keeps what it throws as the reason of the failure, since LLVM's pass managers
-// let no exception through. After a failure the module holds no code, unless LLVM itself failed. True: the
-// module was changed.
-bool RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<void()> work);
+// let no exception through. After a failure the module holds no code, unless LLVM itself failed.
+void RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<void()> work);

@@ -1,5 +1,7 @@
 #include "dxil_frontend/MathFunctions.h"
 
+#include "dxil_frontend/DxilOpcode.h"
+
 #include <llvm/IR/Module.h>
 
 using llvm::ConstantFP;
@@ -223,5 +225,7 @@ Value *EmitThreadIdInGroup(IrBuilder &builder, uint32_t component) {
     llvm::Type *i32 = builder.getInt32Ty();
     llvm::FunctionCallee operation = builder.GetInsertBlock()->getModule()->getOrInsertFunction(
         "dx.op.threadIdInGroup.i32", llvm::FunctionType::get(i32, {i32, i32}, false));
-    return builder.CreateCall(operation, {builder.getInt32(95), builder.getInt32(component)});
+    return builder.CreateCall(
+        operation,
+        {builder.getInt32(static_cast<uint32_t>(DxilOpcode::ThreadIdInGroup)), builder.getInt32(component)});
 }

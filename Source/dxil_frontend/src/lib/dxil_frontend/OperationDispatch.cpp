@@ -11,48 +11,20 @@
 
 namespace {
 
-// Numbers of the DXIL operations that aren't arithmetic.
-enum Opcode : uint32_t {
-    TempRegLoad = 0,
-    TempRegStore = 1,
-    MinPrecXRegLoad = 2,
-    MinPrecXRegStore = 3,
-    Dot2 = 54,
-    Dot3 = 55,
-    Dot4 = 56,
-    CreateHandle = 57,
-    CBufferLoad = 58,
-    CBufferLoadLegacy = 59,
-    BufferLoad = 68,
-    BufferStore = 69,
-    BufferUpdateCounter = 70,
-    GetDimensions = 72,
-    AtomicBinOp = 78,
-    Barrier = 80,
-    ThreadId = 93,
-    GroupId = 94,
-    ThreadIdInGroup = 95,
-    FlattenedThreadIdInGroup = 96,
-    RawBufferLoad = 139,
-    RawBufferStore = 140,
-    Dot2AddHalf = 162,
-    Dot4AddI8Packed = 163,
-    Dot4AddU8Packed = 164,
-};
-
 // What only other shader stages, textures, waves and quads have.
-bool isBanned(uint32_t opcode) {
+bool isBanned(DxilOpcode opcode) {
+    const auto number = static_cast<uint32_t>(opcode);
     constexpr std::pair<uint32_t, uint32_t> ranges[] = {{4, 5},   {60, 65},  {71, 71},   {73, 77},
                                                         {81, 92}, {97, 123}, {135, 136}, {138, 138}};
     return std::ranges::any_of(ranges,
-                               [=](auto range) { return range.first <= opcode && opcode <= range.second; });
+                               [=](auto range) { return range.first <= number && number <= range.second; });
 }
 
 // A call without a constant number gets one that no operation has.
-uint32_t opcodeOf(const llvm::CallInst *call) {
+DxilOpcode opcodeOf(const llvm::CallInst *call) {
     const auto *opcode =
         call->arg_size() > 0 ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(0)) : nullptr;
-    return opcode ? static_cast<uint32_t>(opcode->getLimitedValue(UINT32_MAX)) : UINT32_MAX;
+    return static_cast<DxilOpcode>(opcode ? opcode->getLimitedValue(UINT32_MAX) : UINT32_MAX);
 }
 
 void eraseCalls(const std::vector<llvm::CallInst *> &calls) {
@@ -94,8 +66,8 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
             instruction.copyFastMathFlags(llvm::FastMathFlags());
     }
     // A handle's block can stand behind the block that uses it.
-    std::ranges::stable_partition(pendingCalls,
-                                  [](llvm::CallInst *call) { return opcodeOf(call) == CreateHandle; });
+    std::ranges::stable_partition(
+        pendingCalls, [](llvm::CallInst *call) { return opcodeOf(call) == DxilOpcode::CreateHandle; });
     for (llvm::CallInst *call : pendingCalls)
         lowerDXILOpInst(call);
     eraseCalls(pendingCalls);
@@ -112,7 +84,8 @@ void DXILLoweringPass::lowerDXILOpInst(llvm::CallInst *call) {
     }
 }
 
-void DXILLoweringPass::LowerOperation(llvm::CallInst *call, uint32_t opcode) {
+void DXILLoweringPass::LowerOperation(llvm::CallInst *call, DxilOpcode opcode) {
+    using enum DxilOpcode;
     switch (opcode) {
     case TempRegLoad:
         return EmitTempRegLoad(call);
@@ -123,9 +96,11 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, uint32_t opcode) {
     case MinPrecXRegStore:
         return EmitMinPrecXRegStore(call);
     case Dot2:
+        return EmitDot(call, 2);
     case Dot3:
+        return EmitDot(call, 3);
     case Dot4:
-        return EmitDot(call, opcode - Dot2 + 2);
+        return EmitDot(call, 4);
     case CreateHandle:
         return HandleResource(call);
     case CBufferLoad:

@@ -4,6 +4,8 @@
 
 #include <llvm/Analysis/TargetTransformInfoImpl.h>
 #include <llvm/IR/Module.h>
+#include <llvm/Transforms/Scalar.h>
+#include <llvm/Transforms/Utils/SimplifyCFGOptions.h>
 
 namespace {
 
@@ -21,4 +23,8 @@ llvm::TargetIRAnalysis createOrvaTargetAnalysis() {
     return llvm::TargetIRAnalysis([](const llvm::Function &function) {
         return llvm::TargetTransformInfo(OrvaTTIImpl(function.getParent()->getDataLayout()));
     });
+}
+
+llvm::Pass *createSimplificationPass() {
+    return llvm::createCFGSimplificationPass(llvm::SimplifyCFGOptions().hoistCommonInsts(true));
 }

@@ -1,6 +1,4 @@
-// The global that a kernel finds everything from outside in. The loader fills it before the kernel runs:
-//
-//     { cores, dispatch size, descriptor heap, root table, thread group, complete flag, stack }
+#include "dxil_frontend/Payload.h"
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_frontend/DXILLoweringPass.h"
@@ -69,7 +67,7 @@ void DXILLoweringPass::addPayloadVarHadwick(llvm::Module &module) {
         context, {i32, coordinates, builder->getInt64Ty(), rootTable, coordinates, i32, stack},
         "struct.qdx.Payload", true);
     payload = new llvm::GlobalVariable(module, type, false, llvm::GlobalValue::ExternalLinkage, nullptr,
-                                       "__PAYLOAD_DATA");
+                                       payloadName);
     payload->setExternallyInitialized(true);
     payload->setAlignment(llvm::Align(4));
     if (!PlexJit::compilerOptions.compileX86) {

@@ -5,6 +5,7 @@
 #include "dxil_frontend/DxilCall.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/Payload.h"
 
 using PlexJit::compilerOptions;
 
@@ -85,23 +86,24 @@ ResourcePointers DXILLoweringPass::TablePointers(const RootBinding &binding, llv
         builder->CreateAdd(index, builder->getInt32(binding.m_TableOffset - binding.m_BaseRegister));
     // The cores' addresses are the lower half of the heap's.
     llvm::Value *heap = builder->CreateInBoundsGEP(payload->getValueType(), payload,
-                                                   {builder->getInt32(0), builder->getInt32(2)});
+                                                   {builder->getInt32(0), builder->getInt32(heapField)});
     llvm::Value *heapStart =
         LoadInvariant(builder->CreateBitCast(heap, builder->getInt32Ty()->getPointerTo()));
     const uint64_t descriptorSize = module->getDataLayout().getTypeAllocSize(descriptorType);
     llvm::Value *table = builder->CreateIntToPtr(
         builder->CreateAdd(heapStart, builder->CreateMul(first, builder->getInt32(descriptorSize))),
         descriptorType->getPointerTo());
-    auto field = [&](uint32_t position) {
-        return builder->CreateGEP(descriptorType, table, {number, builder->getInt32(position)});
+    auto addressOf = [&](DescriptorField field) {
+        return builder->CreateGEP(descriptorType, table, {number, builder->getInt32(field)});
     };
 
     ResourcePointers pointers;
-    pointers.descriptor = field(0);
+    pointers.descriptor = addressOf(baseField);
     pointers.base = LoadPointer(pointers.descriptor);
     if (compilerOptions.gpuOobBehavior)
-        pointers.size = LoadInvariant(field(2));
-    pointers.counter = builder->CreateBitCast(LoadPointer(field(4)), builder->getInt32Ty()->getPointerTo());
+        pointers.size = LoadInvariant(addressOf(sizeField));
+    pointers.counter =
+        builder->CreateBitCast(LoadPointer(addressOf(counterField)), builder->getInt32Ty()->getPointerTo());
     return pointers;
 }
 
@@ -113,7 +115,7 @@ ResourcePointers DXILLoweringPass::ViewPointers(const RootBinding &binding, llvm
     else if (constant->getZExtValue() != binding.m_BaseRegister)
         FailLowering(pointersFunction, "cstIndex == register", "a root view is a single buffer");
     ResourcePointers pointers;
-    pointers.descriptor = RootTableElement(binding, {0});
+    pointers.descriptor = RootTableElement(binding, {baseField});
     pointers.base = LoadPointer(pointers.descriptor);
     return pointers;
 }
@@ -131,7 +133,7 @@ ResourcePointers DXILLoweringPass::ConstantPointers(const RootBinding &binding, 
 }
 
 llvm::Value *DXILLoweringPass::RootTableElement(const RootBinding &binding, llvm::ArrayRef<uint32_t> fields) {
-    std::vector<llvm::Value *> path = {builder->getInt32(0), builder->getInt32(3),
+    std::vector<llvm::Value *> path = {builder->getInt32(0), builder->getInt32(rootTableField),
                                        builder->getInt32(binding.m_RootParameterIndex)};
     for (uint32_t field : fields)
         path.push_back(builder->getInt32(field));

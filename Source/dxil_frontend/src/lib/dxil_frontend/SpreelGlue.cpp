@@ -71,7 +71,7 @@ struct SpreelAnalysisPass : llvm::ModulePass {
     }
 
     bool runOnModule(llvm::Module &module) override {
-        const uint32_t width = GetMetadataInt(*entry, "simd_width");
+        const uint32_t width = GetMetadataInt(*entry, functionNumber::simdWidth);
         if (!IsSupportedSimdWidth(width)) {
             compilerOptions.enableSpreel = false;
             *spreel = false;
@@ -84,7 +84,7 @@ struct SpreelAnalysisPass : llvm::ModulePass {
     void report(const llvm::Module &module, uint32_t width) const {
         llvm::raw_ostream &out = llvm::errs();
         out << "simd width: " << (width ? std::to_string(width) : "unset")
-            << (GetMetadataInt(*entry, "isEmpty") ? " (empty kernel)" : "") << '\n';
+            << (GetMetadataInt(*entry, functionNumber::isEmpty) ? " (empty kernel)" : "") << '\n';
         bool isFirst = true;
         for (const llvm::Function &function : module) {
             if (function.isDeclaration() || &function == entry)

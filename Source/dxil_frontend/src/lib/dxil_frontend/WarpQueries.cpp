@@ -1,5 +1,6 @@
+#include "dxil_frontend/WarpQueries.h"
+
 #include "dxil_common/Markers.h"
-#include "dxil_frontend/Warps.h"
 
 #include <stdexcept>
 

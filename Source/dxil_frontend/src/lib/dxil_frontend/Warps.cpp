@@ -7,7 +7,7 @@
 // The function returns what its last warp returned. The module learns how many warps a group has and how much
 // all of them spill. A hull shader (nothing compiles one yet) loops over its output control points instead.
 
-#include "dxil_frontend/Warps.h"
+#include "dxil_frontend/WarpQueries.h"
 
 #include "dxil_common/Dumps.h"
 #include "dxil_common/Markers.h"
@@ -65,6 +65,7 @@ struct Warps : llvm::FunctionPass {
     void emitStarts(llvm::Module &module);
     void emitHeader(uint32_t dimension, llvm::BasicBlock *inside);
     void emitFooter(uint32_t dimension);
+    llvm::BasicBlock *blockBehind(uint32_t dimension) const;
     void returnLastState(llvm::BasicBlock *exit);
     void loopOverControlPoints(llvm::Function &function);
 
@@ -84,7 +85,7 @@ bool Warps::runOnFunction(llvm::Function &function) {
     if (shaderKind == computeShader) {
         configure(function);
         setLaneMask(function);
-        if (GetMetadataInt(function, "isEmpty") == 1) {
+        if (GetMetadataInt(function, functionNumber::isEmpty) == 1) {
             SetNamedMetadataInt(*function.getParent(), moduleNumber::numWarps, 1);
         } else {
             recordSizes(*function.getParent());
@@ -101,14 +102,14 @@ bool Warps::runOnFunction(llvm::Function &function) {
 
 void Warps::configure(const llvm::Function &function) {
     for (uint32_t dimension = 0; dimension < 3; ++dimension)
-        groupSize[dimension] =
-            globalNumber(*function.getParent(), std::string("ThreadGroupSize_") + "XYZ"[dimension]);
+        groupSize[dimension] = globalNumber(*function.getParent(), groupSizeNames[dimension]);
     width = builder->simdWidth;
     if (!builder->context->spreel)
         return;
-    if (const uint32_t vectorised = GetMetadataInt(function, "simd_width"); IsSupportedSimdWidth(vectorised))
+    if (const uint32_t vectorised = GetMetadataInt(function, functionNumber::simdWidth);
+        IsSupportedSimdWidth(vectorised))
         width = vectorised;
-    simdDimension = GetMetadataInt(function, "simd_dim");
+    simdDimension = GetMetadataInt(function, functionNumber::simdDimension);
     if (simdDimension > 2)
         throw std::runtime_error("a thread group has no dimension " + std::to_string(simdDimension));
 }
@@ -136,9 +137,7 @@ void Warps::setLaneMask(llvm::Function &function) const {
 
 void Warps::loopOverWarps(llvm::Function &function) {
     llvm::BasicBlock *body = &function.getEntryBlock();
-    llvm::BasicBlock *exit = FindExitBlock(function);
-    if (!exit)
-        throw std::runtime_error("the function \"" + function.getName().str() + "\" never returns");
+    llvm::BasicBlock *exit = RequireExitBlock(function, "function");
     createBlocks(function, body);
     emitStarts(*function.getParent());
     emitHeader(2, levels[1].header);
@@ -192,11 +191,12 @@ void Warps::emitStarts(llvm::Module &module) {
 void Warps::emitHeader(uint32_t dimension, llvm::BasicBlock *inside) {
     llvm::IRBuilder<> &ir = *builder->irBuilder;
     Level &level = levels[dimension];
-    const bool isOutermost = dimension == 2;
-    llvm::BasicBlock *outside = isOutermost ? init : levels[dimension + 1].header;
+    llvm::BasicBlock *outside = init;
     llvm::Value *firstWarp = builder->ConstU32(0);
-    if (!isOutermost)
+    if (dimension < 2) {
+        outside = levels[dimension + 1].header;
         firstWarp = levels[dimension + 1].warpAtHeader;
+    }
 
     ir.SetInsertPoint(level.header);
     level.thread =
@@ -206,7 +206,7 @@ void Warps::emitHeader(uint32_t dimension, llvm::BasicBlock *inside) {
         ir.CreatePHI(builder->typeI32, 2, llvm::Twine("warp.counter.phi.") + llvm::Twine(axis[dimension]));
     level.warpAtHeader->addIncoming(firstWarp, outside);
     ir.CreateCondBr(ir.CreateICmpULT(level.thread, builder->ConstU32(groupSize[dimension])), inside,
-                    isOutermost ? warpExit : levels[dimension + 1].footer);
+                    blockBehind(dimension));
 }
 
 void Warps::emitFooter(uint32_t dimension) {
@@ -228,7 +228,12 @@ void Warps::emitFooter(uint32_t dimension) {
     level.thread->addIncoming(next, level.footer);
     level.warpAtHeader->addIncoming(level.warpAtFooter, level.footer);
     ir.CreateCondBr(ir.CreateICmpULT(next, builder->ConstU32(groupSize[dimension])), level.header,
-                    dimension == 2 ? warpExit : levels[dimension + 1].footer);
+                    blockBehind(dimension));
+}
+
+// Where the loop over this dimension leads to when it is done.
+llvm::BasicBlock *Warps::blockBehind(uint32_t dimension) const {
+    return dimension == 2 ? warpExit : levels[dimension + 1].footer;
 }
 
 void Warps::returnLastState(llvm::BasicBlock *exit) {
@@ -259,10 +264,9 @@ void Warps::returnLastState(llvm::BasicBlock *exit) {
     llvm::Value *state = returned;
     for (uint32_t dimension = 0; dimension < 3; ++dimension) {
         Level &level = levels[dimension];
-        llvm::BasicBlock *behind = dimension == 2 ? warpExit : levels[dimension + 1].footer;
-        auto *phi = createPhi(behind, dimension == 2
-                                          ? llvm::Twine("return_phi")
-                                          : llvm::Twine("returns_phi.") + llvm::Twine(axis[dimension + 1]));
+        const std::string name =
+            dimension == 2 ? "return_phi" : std::string("returns_phi.") + axis[dimension + 1];
+        llvm::PHINode *phi = createPhi(blockBehind(dimension), name);
         phi->addIncoming(state, level.footer);
         phi->addIncoming(level.stateAtHeader, level.header);
         level.stateAtHeader->addIncoming(state, level.footer);
@@ -275,9 +279,7 @@ void Warps::loopOverControlPoints(llvm::Function &function) {
     llvm::IRBuilder<> &ir = *builder->irBuilder;
     llvm::Value *count = builder->ConstU32(globalNumber(*function.getParent(), "HSOutputControlPointCount"));
     llvm::BasicBlock *body = &function.getEntryBlock();
-    llvm::BasicBlock *exit = FindExitBlock(function);
-    if (!exit)
-        throw std::runtime_error("the function \"" + function.getName().str() + "\" never returns");
+    llvm::BasicBlock *exit = RequireExitBlock(function, "function");
     auto *header = llvm::BasicBlock::Create(function.getContext(), "warp_loop_header_x", &function, body);
     init = llvm::BasicBlock::Create(function.getContext(), "warp_init", &function, header);
     auto *footer = llvm::BasicBlock::Create(function.getContext(), "warp_loop_footer_x", &function);

@@ -12,8 +12,8 @@ namespace {
 
 constexpr const char *deviceLayout = "e-m:e-p:32:32-f64:64-i64:64-v128:64-v64:64-v32:32-v16:16-n8:16:32-S64";
 
-bool isSound(LlvmStage &llvm) {
-    return PlexJit::compilerOptions.disableVerify || llvm.verify();
+bool isSound(LlvmStage &ir) {
+    return PlexJit::compilerOptions.disableVerify || ir.verify();
 }
 
 bool callVectoriser(llvm::StringRef input, StageOutput &output) {
@@ -31,52 +31,51 @@ bool callVectoriser(llvm::StringRef input, StageOutput &output) {
 } // namespace
 
 bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
-    LlvmStage llvm;
-    if (!llvm.parse(stage.input))
+    LlvmStage ir;
+    if (!ir.parse(stage.input))
         return false;
-    llvm.module().setDataLayout(deviceLayout);
-    if (!isSound(llvm)) {
+    ir.module().setDataLayout(deviceLayout);
+    if (!isSound(ir)) {
         std::cerr << "Error verifying module" << std::endl;
         return false;
     }
-    llvm.writeBitcode(output);
-    return !llvm.hasFailed();
+    ir.writeBitcode(output);
+    return !ir.hasFailed();
 }
 
 bool RunSpreelStage(PipelineStage &stage, StageOutput &output) {
     StageOutput vectorised;
     if (!callVectoriser(stage.input, vectorised))
         return false;
-    LlvmStage llvm;
-    if (!llvm.parse({vectorised.data(), vectorised.size()}, "spreel_bitcode") || !isSound(llvm))
+    LlvmStage ir;
+    if (!ir.parse({vectorised.data(), vectorised.size()}, "spreel_bitcode") || !isSound(ir))
         return false;
     DXILSpreelLoweringPass *lowering = createDXILSpreelLoweringPass(&stage.dumpNumber, &stage.spreel);
-    llvm.run(lowering);
-    if (!lowering->failure().empty() || llvm.hasFailed() || !stage.spreel)
+    ir.run(lowering);
+    if (!lowering->failure().empty() || ir.hasFailed() || !stage.spreel)
         return false;
-    llvm.writeBitcode(output);
+    ir.writeBitcode(output);
     return true;
 }
 
 bool RunLowerStage(PipelineStage &stage, StageOutput &output, RootSignatureOut *rootSignature,
                    std::string &entryName) {
-    LlvmStage llvm;
-    if (!llvm.parse(stage.input))
+    LlvmStage ir;
+    if (!ir.parse(stage.input))
         return false;
-    if (llvm.module().getModuleIdentifier().empty())
-        llvm.module().setModuleIdentifier(stage.dumpBase);
+    if (ir.module().getModuleIdentifier().empty())
+        ir.module().setModuleIdentifier(stage.dumpBase);
 
-    RootTableLayout *const noLayout = nullptr;
     DXILLoweringPass *lowering = createDXILLoweringPass(&stage.platform.productFamily,
-                                                        rootSignature ? &rootSignature->layout : &noLayout,
+                                                        rootSignature ? &rootSignature->layout : nullptr,
                                                         &entryName, &stage.dumpNumber, stage.spreel);
-    llvm.run(lowering);
+    ir.run(lowering);
     if (!lowering->failure().empty()) {
         std::cerr << lowering->failure() << std::endl;
         return false;
     }
-    if (llvm.hasFailed())
+    if (ir.hasFailed())
         return false;
-    llvm.writeBitcode(output);
+    ir.writeBitcode(output);
     return true;
 }

@@ -36,6 +36,7 @@ extern Tool orvaAsmTool;
 extern Tool orvaLLDTool;
 extern Tool spreelTool;
 
+// One library of a tool, loaded or not.
 struct ToolDll {
     std::filesystem::path fullPath;
     const char *entryName;

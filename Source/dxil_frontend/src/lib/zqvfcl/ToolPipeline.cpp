@@ -1,7 +1,7 @@
 #include "zqvfcl/ToolPipeline.h"
 
 #include "dxil_common/CompilerOptions.h"
-#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/Payload.h"
 #include "zqvfcl/ElfImage.h"
 #include "zqvfcl/ToolArguments.h"
 
@@ -42,11 +42,12 @@ bool locateSections(PipelineOutput &out) {
     return true;
 }
 
-} // namespace
-
-void SetStageInput(PipelineStage &stage, llvm::ArrayRef<char> bytes) {
+// The bytes have to stay until the stage has run.
+void SetStageInput(PipelineStage &stage, const StageOutput &bytes) {
     stage.input = llvm::StringRef(bytes.data(), bytes.size());
 }
+
+} // namespace
 
 bool RunToolPipeline(const VPU_PLATFORM_DESC &platform, const std::string &dumpBase, llvm::StringRef input,
                      RootSignatureOut *rootSignature, PipelineOutput &out) {

@@ -4,7 +4,6 @@
 
 #include <string>
 
-#include <llvm/ADT/ArrayRef.h>
 #include <llvm/ADT/SmallVector.h>
 #include <llvm/ADT/StringRef.h>
 
@@ -19,7 +18,7 @@ struct PipelineStage {
     std::string arch; // the platform's name among the tools
     bool spreel;      // whether this compile vectorises
     llvm::StringRef input;
-    uint64_t dumpNumber = 0;
+    uint64_t dumpNumber = 0; // the compile's, in the names of its dumps
 };
 
 struct PipelineOutput {
@@ -33,9 +32,6 @@ struct PipelineOutput {
 // False if the shader can't be compiled. May throw std::exception for the same reason.
 bool RunToolPipeline(const VPU_PLATFORM_DESC &platform, const std::string &dumpBase, llvm::StringRef input,
                      RootSignatureOut *rootSignature, PipelineOutput &out);
-
-// The bytes have to stay until the stage has run.
-void SetStageInput(PipelineStage &stage, llvm::ArrayRef<char> bytes);
 
 // The stages in their order. Each returns false, or throws std::exception, if it fails; then its output is
 // void.
