@@ -13,7 +13,7 @@
 // Three widths in bits for each functional unit: those of its instructions with size codes 1, 2 and 3.
 using SlotWidthTable = std::array<int32_t, 3 * FunctionalUnitCount>;
 
-// The most that a run can ask for.
+// The most delay slots that a run can ask for.
 inline constexpr int32_t MaximumDelaySlots = 11;
 
 struct AsmPlatform {

@@ -149,9 +149,9 @@ TEST(Preprocessor, Macros) {
          "Invalid macro name(_m) at line 1\nMacro name is empty at line 3\n"
          "Duplicate or invalid msacro name(m) at line 7\n"},
         {".purgem m x\n.purgem m\n.endm\n.exitm\n.macro m", "",
-         "Invalid .purgem syntax at line 1\nMacro m not defined at line 2\nUnexpected .endm directive at "
-         "line 3\n"
-         "Unexpected .exitm directive at line 4\nEOF inside a macro definition at line 5\n"},
+         "Invalid .purgem syntax at line 1\nMacro m not defined at line 2\n"
+         "Unexpected .endm directive at line 3\nUnexpected .exitm directive at line 4\n"
+         "EOF inside a macro definition at line 5\n"},
         {".macro a\n.macro b\n.endm\nx\n.endm", "4:x\n",
          "Nested macros not allowed at line 1\nUnexpected .endm directive at line 5\n"},
     });
@@ -162,8 +162,8 @@ TEST(Preprocessor, Conditionals) {
         {".if 0\na\n.elseif 1\nb\n.elseif 1\nc\n.else\nd\n.endif\ne", "4:b\n10:e\n"},
         {".if 0\n.if 1/0\na\n.else\nb\n.endif\n.set X 1\n.endif\nX", "9:X\n"},
         {".set N 2\n.if N == 2\na\n.else\nb\n.endif", "3:a\n"},
-        {".ifge -1\na\n.endif\n.iflt -1\nb\n.endif\n.ifgt 0\nc\n.endif\n.ifle 0\nd\n.endif\n.ifeq "
-         "0\ne\n.endif",
+        {".ifge -1\na\n.endif\n.iflt -1\nb\n.endif\n.ifgt 0\nc\n.endif\n.ifle 0\nd\n.endif\n.ifeq 0\ne\n"
+         ".endif",
          "5:b\n11:d\n14:e\n"},
         {".if\na\n.endif\n.if X\nb\n.endif\n.ifeq 1/0\nc\n.endif", "8:c\n",
          "Empty expression at line 1\nInvalid operator X at line 4\nDivision by zero at line 7\n"},
@@ -176,8 +176,8 @@ TEST(Preprocessor, Conditionals) {
         {".ifdef V0\na\n.endif\n.ifdef .set\nb\n.endif\n.ifndef NONE\nc\n.endif\n.ifdef BRU.BRA\nd\n.endif",
          "2:a\n8:c\n"},
         {".ifdef 9a\n.endif\n.ifdef (X)\n.endif\n.ifnotdef\n.endif", "",
-         "Invalid symbol - starts with a number at line 1\nInvalid .ifdef syntax. Please specify a symbol at "
-         "line 3\n"
+         "Invalid symbol - starts with a number at line 1\n"
+         "Invalid .ifdef syntax. Please specify a symbol at line 3\n"
          "Invalid .ifndef/.ifnotdef syntax. Please specify a symbol at line 5\n"},
         {".if 0\n.else\na\n.else\nb\n.endif\n.endif x\n.else\n.elseif", "3:a\n",
          "duplicate .else directive at line 4\nInvalid .endif syntax at line 7\nToo many .endif s at line 7\n"
