@@ -75,11 +75,8 @@ TEST(Forms, OfChipsWithoutVectorUnitNameNoVectorRegister) {
 
 TEST(Timings, EveryChipHasItsOwn) {
     const std::pair<TimingTableId, size_t> counts[] = {
-        {TimingTableId::KT7xxx, 1460},
-        {TimingTableId::KT7x8x, 2672},
-        {TimingTableId::CV6470xx, 2714},
-        {TimingTableId::CV8120xx, 2837},
-        {TimingTableId::CV9240xx, 2839},
+        {TimingTableId::KT7xxx, 1460},   {TimingTableId::KT7x8x, 2672},   {TimingTableId::CV6470xx, 2714},
+        {TimingTableId::CV8120xx, 2837}, {TimingTableId::CV9240xx, 2839},
     };
     for (auto [table, count] : counts)
         EXPECT_EQ(analyzerEntries(table).size(), count) << int(table);
