@@ -2,16 +2,12 @@
 
 #include <algorithm>
 
+using enum tables::ClassFlags;
+
 namespace {
 
-// The flags of instructions and bundles that matter here.
-enum AnalyzerFlags : uint64_t {
-    Predicate = 0x4,
-    HasLaneSet = 0x200000000, // for the vector unit of the same bundle
-    HasLanes = 0x180008080,   // for the whole bundle
-    Accumulates = 0x50000000,
-};
-
+// These apply their lanes to the whole bundle, and a LaneSet to the vector unit.
+constexpr uint64_t bundleLanes = LaneNumber | LanePattern | RepeatedBlock;
 constexpr uint16_t allLanes = 0xFFFF;
 
 // No timing lasts longer, and an accumulator can be so much later.
@@ -74,8 +70,8 @@ uint8_t Analyzer::runBundle(const AnalyzedBundle &bundle, bool isInDelaySlots) {
             isOff_ = true;
         if (isOff_)
             break;
-        const bool hasLanes = (bundle.classFlags & HasLanes) ||
-                              (instruction.isForVectorUnit && (bundle.classFlags & HasLaneSet));
+        const bool hasLanes = (bundle.classFlags & bundleLanes) ||
+                              (instruction.isForVectorUnit && (bundle.classFlags & LaneSet));
         const bool isRecorded =
             addInstruction(instruction, {.file = instruction.source.file(),
                                          .line = instruction.source.line(),

@@ -13,7 +13,6 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <string_view>
 #include <vector>
 
 struct AnalyzedInstruction {
@@ -34,7 +33,7 @@ struct AnalyzedBundle {
 class Analyzer {
 public:
     // The chip must outlive the analyzer.
-    explicit Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay = {});
+    Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay);
 
     const AnalyzerTable &table() const { return table_; }
 

@@ -23,7 +23,7 @@ struct TimedVariant {
 class AnalyzerTable {
 public:
     // The load delay replaces that of the load-store units; the first generation has its own and keeps it.
-    explicit AnalyzerTable(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay = {});
+    AnalyzerTable(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay);
 
     // The entry of a mnemonic (upper case) with the shortest operand format; -1 if there is none.
     int32_t indexOf(std::string_view mnemonic) const;

@@ -27,12 +27,11 @@ void ConflictReports::add(const InstructionRecord &current, std::span<const Oper
             return known.current == current && known.conflict == conflict;
         }))
         return;
-    Finding &finding = findings_.emplace_back(current, conflict);
+    Finding &finding = findings_.emplace_back(Finding{current, conflict, {}});
     if (!conflict.earlier.isUnresolved)
         return;
     for (const Operand &operand : operands) {
-        std::string text(operand.text());
-        std::ranges::transform(text, text.begin(), toUpper);
+        std::string text = upperCase(operand.text());
         if (!registry_.groupOf(registry_.resourceId(text)))
             finding.wrongOperands.push_back(std::move(text));
     }

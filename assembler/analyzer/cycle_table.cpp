@@ -8,7 +8,8 @@ using tables::UseKind;
 
 namespace {
 
-constexpr size_t unitCount = 8; // as many instructions issue in a cycle
+// The first resources of every chip are its units, and as many instructions issue in a cycle.
+constexpr size_t unitCount = 8;
 
 bool isUnit(const ResourceUse &use) {
     return 0 <= use.first && use.first < static_cast<int32_t>(unitCount);

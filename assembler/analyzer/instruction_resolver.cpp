@@ -5,27 +5,15 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
-#include <string>
+#include <array>
 
 using tables::ResourceUse;
 using tables::UseKind;
+using enum tables::ClassFlags;
 
 namespace {
 
-enum EntryFlags : uint64_t {
-    NamesRegisters = 0x1000,   // operands that are no registers can be special ones
-    NamesRegisterRun = 0x2000, // the first operand names a special register, the second how many follow it
-    WritesLoopControl = 0x2000000,
-    ReadsAccumulator = 0x20000000,
-};
-
 constexpr int32_t accumulatorDelay = 5;
-
-std::string upperCase(std::string_view text) {
-    std::string upper(text);
-    std::ranges::transform(upper, upper.begin(), toUpper);
-    return upper;
-}
 
 void move(ResourceUse &use, int32_t cycles) {
     use.fromCycle += cycles;
@@ -40,7 +28,7 @@ char digitOf(int32_t number) {
 // Reads one or two digits; -1 if there are none.
 int32_t takeNumber(std::string_view &text) {
     int32_t number = -1;
-    for (int i = 0; i < 2 && !text.empty() && text.front() >= '0' && text.front() <= '9'; ++i) {
+    for (int i = 0; i < 2 && !text.empty() && isDigit(text.front()); ++i) {
         number = std::max(number, 0) * 10 + (text.front() - '0');
         text.remove_prefix(1);
     }

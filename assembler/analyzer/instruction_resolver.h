@@ -6,7 +6,6 @@
 #include "assembler/analyzer/resource_registry.h"
 #include "assembler/text/operands.h"
 
-#include <array>
 #include <cstdint>
 #include <span>
 #include <string_view>

@@ -13,6 +13,9 @@
 // Three widths in bits for each functional unit: those of its instructions with size codes 1, 2 and 3.
 using SlotWidthTable = std::array<int32_t, 3 * FunctionalUnitCount>;
 
+// The most delay slots that a run can ask for.
+inline constexpr int32_t MaximumDelaySlots = 11;
+
 struct AsmPlatform {
     // The forms of the instructions, for tables::findForms.
     tables::FormTableId forms;
@@ -20,7 +23,7 @@ struct AsmPlatform {
     RegisterNameTable specialRegisterNames;
 
     // The word of a NOP that the assembler puts in by itself.
-    int32_t nopEncoding = 7;
+    uint32_t nopEncoding = 7;
     uint16_t elfMachine = 2;
 
     int32_t maxRegisterNumber = 31;

@@ -31,8 +31,7 @@ void BundleWriter::write(const Bundle &bundle) {
 }
 
 void BundleWriter::writeNops(size_t bytes, uint32_t cyclesPerByte) {
-    const uint32_t byte =
-        cyclesPerByte == 1 ? static_cast<uint32_t>(platform_.nopEncoding) : (cyclesPerByte - 1) << 4;
+    const uint32_t byte = cyclesPerByte == 1 ? platform_.nopEncoding : (cyclesPerByte - 1) << 4;
     std::vector<uint8_t> &data = object_.current().data;
     data.insert(data.end(), bytes, static_cast<uint8_t>(byte));
     object_.bundleSinceLabel = true;
@@ -49,7 +48,7 @@ void BundleWriter::writeAligned(const Bundle &bundle, uint32_t boundary) {
         --run.nopCycles;
         write(run);
         Bundle last(bundle.location);
-        last.words.set(BRU, static_cast<uint64_t>(platform_.nopEncoding));
+        last.words.set(BRU, platform_.nopEncoding);
         return writeAligned(last, boundary);
     }
     const std::optional<uint32_t> padBytes = isAligned ? std::nullopt : padToAlignment(bundle, boundary);
@@ -82,7 +81,7 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
     const uint32_t size = encoded.size + padBytes;
     const uint32_t cycles = std::max(bundle.nopCycles, 1u);
     // A branch in the delay slots of another one has no size of its own.
-    const bool isCounting = branchSize_.has_value();
+    const bool isInDelaySlots = branchSize_.has_value();
     labels.ageRecentLabels(object_.currentSection, size, cycles);
     countBranchSize(size, cycles);
     for (const ParsedInstruction *instruction :
@@ -90,7 +89,7 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
         if (instruction->encoded.symbolField.width > 0)
             addSymbolReference(*instruction, encoded);
         if (instruction->encoded.branchSizeField.width > 0)
-            addBranchField(*instruction, encoded, isCounting);
+            addBranchField(*instruction, encoded, isInDelaySlots);
     }
     if (!options_.noAnalyzer)
         stalls.check(log_, bundle.location, object_.location(), 8 * size);
@@ -104,42 +103,31 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
 
 void BundleWriter::addSymbolReference(const ParsedInstruction &instruction, EncodedBundle &encoded) {
     const EncodedInstruction &word = instruction.encoded;
-    RelocationKind kind = instruction.operation->symbolRelocation;
-    int32_t index = object_.findSymbol(word.symbol);
-    bool isLocal = index < 0;
-    if (isLocal)
-        index = object_.findLocalSymbol(word.symbol);
-    if (index < 0) {
-        isLocal = !object_.defineSymbol(log_, {.name = word.symbol, .location = instruction.location()});
-        index = static_cast<int32_t>(isLocal ? object_.localSymbols.size() : object_.elfSymbols.size()) - 1;
-    }
+    const RelocationKind kind = instruction.operation->symbolRelocation;
+    const auto [index, isLocal] = object_.referTo(log_, word.symbol, instruction.location());
     const int position = encoded.unitStart[instruction.operation->unit] + word.symbolField.position - 8;
     // Until the target is known, a branch holds the byte of its bundle in which the field begins.
     if (kind == RelocationKind::Branch)
         encoded.setBits(position, static_cast<uint64_t>(position) / 8);
-    if (isLocal)
-        kind = static_cast<RelocationKind>(static_cast<int>(kind) +
-                                           static_cast<int>(RelocationKind::LocalLoadLow) -
-                                           static_cast<int>(RelocationKind::LoadLow));
     object_.relocations.push_back({.offset = object_.location(),
                                    .sectionIndex = object_.currentSection,
                                    .bitPosition = position,
-                                   .symbolIndex = static_cast<uint32_t>(index),
+                                   .symbolIndex = index,
                                    .line = instruction.source.line(),
                                    .file = instruction.source.file(),
                                    .width = word.symbolField.width,
-                                   .kind = kind});
+                                   .kind = isLocal ? toLocal(kind) : kind});
 }
 
 void BundleWriter::addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded,
-                                  bool isCounting) {
+                                  bool isInDelaySlots) {
     const EncodedInstruction &word = instruction.encoded;
     const int position = encoded.unitStart[BRU] + word.branchSizeField.position - 8;
     const uint64_t bit = uint64_t{8} * object_.location() + static_cast<uint64_t>(position);
     if (!word.label.empty())
         labelFields_.push_back(
             {object_.currentSection, bit, std::string(word.label), instruction.location()});
-    else if (!instruction.operation->endsAtLabel && !isCounting && platform_.delaySlots > 0)
+    else if (!instruction.operation->endsAtLabel && !isInDelaySlots && platform_.delaySlots > 0)
         branchSize_ = {object_.currentSection, bit, platform_.delaySlots - 1, 0, instruction.location()};
 }
 

@@ -70,7 +70,8 @@ private:
     std::optional<uint32_t> padToAlignment(const Bundle &bundle, uint32_t boundary) const;
     void emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t padBytes);
     void addSymbolReference(const ParsedInstruction &instruction, EncodedBundle &encoded);
-    void addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded, bool isCounting);
+    void addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded,
+                        bool isInDelaySlots);
     void countBranchSize(uint32_t bytes, uint32_t cycles);
     void fillByteField(uint32_t section, uint64_t bit, int64_t bytes, const SourceLocation &location);
 

@@ -15,10 +15,11 @@
 #include <span>
 #include <utility>
 
+using enum tables::ClassFlags;
+
 namespace {
 
 constexpr std::string_view pipeSeparator = "||";
-constexpr uint32_t defaultAlignment = 16; // in bytes: what a branch fetches in a cycle
 constexpr int32_t defaultRepeats = 15;
 
 int32_t repeatCount(const ParsedInstruction &instruction) {
@@ -60,8 +61,7 @@ struct Kalmira2Assembler::State {
           options(options),
           operations(platform, *options.chipVersion, analyzer ? &analyzer->table() : nullptr),
           encoder(log, platform), writer(log, platform, object, section, options),
-          counters(platform.delaySlots), aliases(log, object),
-          alignment(static_cast<uint32_t>(options.codeAlignment)) {}
+          counters(platform.delaySlots), aliases(log, object), alignment(options.codeAlignment) {}
 
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
@@ -150,10 +150,6 @@ void Kalmira2Assembler::cancelBranchSize() {
 
 bool Kalmira2Assembler::takeFunctionEnd() {
     return std::exchange(state_->functionEndSeen, false);
-}
-
-bool Kalmira2Assembler::hasLabel(std::string_view name) const {
-    return state_->writer.labels.contains(name);
 }
 
 void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const LineList &following,
@@ -250,8 +246,8 @@ void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) 
             pending.endsOnBoundary = true;
         if (text.starts_with(".ealign")) {
             int32_t bytes = 0;
-            parseInt32(afterFirstToken(text, {" ,;"}), bytes);
-            alignment = bytes == 0 ? defaultAlignment : static_cast<uint32_t>(bytes);
+            parseInt32(afterFirstToken(text, operandDelimiters), bytes);
+            alignment = bytes == 0 ? options.codeAlignment : static_cast<uint32_t>(bytes);
         }
         return;
     }
@@ -323,7 +319,7 @@ void Kalmira2Assembler::State::markFunction() {
         if (symbol.sectionIndex != object.currentSection || symbol.value != object.location())
             return;
         if (symbol.binding() == GlobalBinding) {
-            symbol.info = GlobalBinding << 4 | FunctionType;
+            symbol.setType(FunctionType);
             return;
         }
     }
@@ -380,7 +376,7 @@ void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
 
 void Kalmira2Assembler::State::updateLatencyCounters() {
     const bool isBranch = pending.classFlags & BranchWithDelaySlots;
-    const int32_t repeats = pending.classFlags & RepeatsUncounted ? 0 : pending.repeats - 1;
+    const int32_t repeats = pending.classFlags & Predicate ? 0 : pending.repeats - 1;
     if (uint32_t late = counters.countLatency(pending.latency, isBranch, static_cast<uint32_t>(repeats)))
         log.report(Log::WARN_SIDE_EFFECTS_AFTER_DELAYSLOTS(pending.instructions.front().location(), late));
 }
@@ -394,9 +390,10 @@ void Kalmira2Assembler::State::assembleNopBundle(const ParsedInstruction &nop) {
     }
     uint64_t number = 0;
     NumberType type = NumberType::Decimal;
-    const bool isNumber = nop.operandText.empty() || parseNumber(nop.operandText, number, type);
+    const bool isNumber =
+        nop.operandText.empty() || (parseNumber(nop.operandText, number, type) && isInteger(type));
     const auto count = static_cast<int64_t>(number);
-    if (!isNumber || type > NumberType::Hexadecimal || count != static_cast<int32_t>(count))
+    if (!isNumber || count != static_cast<int32_t>(count))
         return log.report(Log::ERR_INVALID_NOP_SYNTAX(nop.location()));
     if (count >= 0)
         emitNops(nop.location(), count);
@@ -443,7 +440,7 @@ void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32
 
 void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
     Bundle nop(location);
-    nop.words.set(BRU, static_cast<uint64_t>(platform.nopEncoding));
+    nop.words.set(BRU, platform.nopEncoding);
     write(nop, isLast);
     counters.tick(1);
     counters.advance(1);

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "assembler/chips/platform.h"
-#include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
+#include "assembler/options.h"
 #include "assembler/text/line_list.h"
 
 #include <memory>
@@ -44,8 +44,6 @@ public:
     void cancelBranchSize();
     // Whether a ".Lfunc_end" label was defined since this was last asked.
     bool takeFunctionEnd();
-    // Whether the file has a label of that name.
-    bool hasLabel(std::string_view name) const;
 
     static bool isPipeSeparator(std::string_view text) { return text.starts_with("||"); }
 

@@ -33,7 +33,7 @@ std::optional<uint32_t> parseNumberedRegister(std::string_view text) {
         return std::nullopt;
     uint32_t number = 0;
     for (char digit : text.substr(1)) {
-        if (digit < '0' || digit > '9')
+        if (!isDigit(digit))
             return std::nullopt;
         number = number * 10 + static_cast<uint32_t>(digit - '0');
     }

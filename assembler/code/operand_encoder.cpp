@@ -1,6 +1,5 @@
 #include "assembler/code/operand_encoder.h"
 
-#include "assembler/code/bundle_layout.h"
 #include "assembler/code/keyword_operands.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"
@@ -23,12 +22,6 @@ constexpr bool isIn(FieldKind kind, FieldKind first, FieldKind last) {
 
 constexpr uint32_t maximumOf(int width) {
     return (uint32_t{1} << width) - 1;
-}
-
-std::string upperCase(std::string_view text) {
-    std::string upper(text);
-    std::ranges::transform(upper, upper.begin(), toUpper);
-    return upper;
 }
 
 // How messages write what a register field or a number field expects.
@@ -150,30 +143,19 @@ OperandEncoder::Fit OperandEncoder::encodeImmediate(const OperandField &field) {
 OperandEncoder::Fit OperandEncoder::encodeSymbol(const OperandField &field) {
     const Operation &operation = *instruction_->operation;
     std::string_view operand = operandOf(field);
-    std::string_view symbol = operation.takesSymbols ? firstToken(operand, {" ,;"}) : "";
-    if (operation.takesSymbols && symbol.empty()) {
-        if (isExplaining_)
-            report(Log::ERR_INVALID_OPERATION(instruction_->location(), operation.mnemonic));
-        return Fit::Refused;
-    }
-    if (operation.takesSymbols && isReservedOperandName(symbol, platform_.specialRegisterNames)) {
-        if (isExplaining_)
-            report(
-                Log::ERR_REGISTERNAME(instruction_->location(), symbol, expectedOperandFormat(field.kind)));
-        return Fit::No;
-    }
-    if (!operation.takesSymbols || field.width < minimumSymbolWidth) {
-        if (isExplaining_)
-            report(Log::ERR_FILEERR_INVALID_NUMBER(instruction_->location(), operand));
-        return Fit::No;
-    }
+    std::string_view symbol = operation.takesSymbols ? firstToken(operand, operandDelimiters) : "";
+    if (operation.takesSymbols && symbol.empty())
+        return reject(Fit::Refused, Log::ERR_INVALID_OPERATION, operation.mnemonic);
+    if (operation.takesSymbols && isReservedOperandName(symbol, platform_.specialRegisterNames))
+        return reject(Fit::No, Log::ERR_REGISTERNAME, symbol, expectedOperandFormat(field.kind));
+    if (!operation.takesSymbols || field.width < minimumSymbolWidth)
+        return reject(Fit::No, Log::ERR_FILEERR_INVALID_NUMBER, operand);
     encoded_->symbol = symbol;
     encoded_->symbolField = {field.position, field.width};
     return encodeNumber(field, 0, false);
 }
 
 OperandEncoder::Fit OperandEncoder::encodeNumber(const OperandField &field, int32_t value, bool isDecimal) {
-    const SourceLocation location = instruction_->location();
     std::string_view operand = operandOf(field);
     uint32_t bits = static_cast<uint32_t>(value);
     if (instruction_->operation->takesSymbols) {
@@ -185,34 +167,20 @@ OperandEncoder::Fit OperandEncoder::encodeNumber(const OperandField &field, int3
         return encodeSigned(field, value / divisorOf(field.kind), isDecimal);
 
     if (field.kind == UnsignedLessOne) {
-        if (value <= 0) {
-            if (isExplaining_)
-                report(Log::ERR_INVALID_INC_OP(location, operand));
-            return Fit::OutOfRange;
-        }
+        if (value <= 0)
+            return reject(Fit::OutOfRange, Log::ERR_INVALID_INC_OP, operand);
         --value;
     } else if (field.kind == UnsignedLog2) {
-        if (bits > 128) {
-            if (isExplaining_)
-                report(Log::ERR_FILEERR_INVALID_NUMBER(location, operand));
-            return Fit::OutOfRange;
-        }
-        if (!std::has_single_bit(bits)) {
-            if (isExplaining_)
-                report(Log::ERR_NOT_POWER_OF_TWO(location, operand));
-            return Fit::OutOfRange;
-        }
+        if (bits > 128)
+            return reject(Fit::OutOfRange, Log::ERR_FILEERR_INVALID_NUMBER, operand);
+        if (!std::has_single_bit(bits))
+            return reject(Fit::OutOfRange, Log::ERR_NOT_POWER_OF_TWO, operand);
         value = std::countr_zero(bits);
     } else if (field.kind == UnsignedPositive && value == 0) {
-        if (isExplaining_)
-            report(Log::ERR_NOT_STRICTLY_POSITIVE(location));
-        return Fit::OutOfRange;
+        return reject(Fit::OutOfRange, Log::ERR_NOT_STRICTLY_POSITIVE);
     }
-    if (value < 0 || static_cast<uint32_t>(value) > maximumOf(field.width)) {
-        if (isExplaining_)
-            report(Log::ERR_INVALID_UNSIGNED_OPERAND(location, maximumOf(field.width), operand));
-        return Fit::OutOfRange;
-    }
+    if (value < 0 || static_cast<uint32_t>(value) > maximumOf(field.width))
+        return reject(Fit::OutOfRange, Log::ERR_INVALID_UNSIGNED_OPERAND, maximumOf(field.width), operand);
     pack(field, static_cast<uint32_t>(value));
     return Fit::Yes;
 }
@@ -222,12 +190,9 @@ OperandEncoder::Fit OperandEncoder::encodeSigned(const OperandField &field, int3
     int32_t half = 1 << (field.width - 1);
     int32_t lowest = isDecimal ? -half : 0;
     int32_t highest = isDecimal ? half - 1 : 2 * half - 1;
-    if (value < lowest || value > highest) {
-        if (isExplaining_)
-            report(Log::ERR_INVALID_SIGNED_OPERAND(instruction_->location(), static_cast<uint32_t>(half),
-                                                   static_cast<uint32_t>(half - 1), operandOf(field)));
-        return Fit::OutOfRange;
-    }
+    if (value < lowest || value > highest)
+        return reject(Fit::OutOfRange, Log::ERR_INVALID_SIGNED_OPERAND, static_cast<uint32_t>(half),
+                      static_cast<uint32_t>(half - 1), operandOf(field));
     pack(field, static_cast<uint32_t>(value) & maximumOf(field.width));
     return Fit::Yes;
 }
@@ -238,20 +203,15 @@ OperandEncoder::Fit OperandEncoder::encodeRegister(const OperandField &field) {
             ? 'I'
             : 'V';
     std::string_view name;
-    if (!isRegisterName(name, operandOf(field), platform_) || toUpper(name.front()) != file) {
-        if (isExplaining_)
-            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
-                                         expectedOperandFormat(field.kind)));
-        return Fit::No;
-    }
+    if (!isRegisterName(name, operandOf(field), platform_) || toUpper(name.front()) != file)
+        return rejectName(field, name);
     size_t dot = std::min(name.find('.'), name.size());
     bool takesPart =
         !isIn(field.kind, IntegerRead, IntegerWrite) && !isIn(field.kind, VectorRead, VectorWrite);
     if (takesPart != (dot < name.size())) {
-        if (isExplaining_ && file == 'I')
-            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
-                                         expectedOperandFormat(field.kind)));
-        else if (isExplaining_)
+        if (file == 'I')
+            return rejectName(field, name);
+        if (isExplaining_)
             report(Log::ERR_NO_VECTOR_ELEMENT(
                 instruction_->location(), upperCase(field.kind == VectorWrite ? name : name.substr(0, dot))));
         return Fit::No;
@@ -277,12 +237,8 @@ OperandEncoder::Fit OperandEncoder::encodeSubscript(const OperandField &field, s
     }
     int32_t element = 0;
     bool isNumber = parseInt32(subscript, element);
-    if (field.kind == IntegerElement && (!isNumber || element > 3)) {
-        if (isExplaining_)
-            report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
-                                         expectedOperandFormat(field.kind)));
-        return Fit::No;
-    }
+    if (field.kind == IntegerElement && (!isNumber || element > 3))
+        return rejectName(field, name);
     if (field.kind == VectorElementIsZero)
         element = isNumber && element == 0;
     else if (!isNumber)
@@ -293,17 +249,17 @@ OperandEncoder::Fit OperandEncoder::encodeSubscript(const OperandField &field, s
 // A wrong half of an integer register is told by every form that meets it: the last one may expect something
 // else in its place.
 OperandEncoder::Fit OperandEncoder::rejectHalf(const OperandField &field, std::string_view name) {
-    const SourceLocation location = instruction_->location();
-    const std::string upper = upperCase(name);
-    if (field.kind == VectorHalf) {
-        if (isExplaining_)
-            report(Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR(location, upper));
-        return Fit::Refused;
-    }
+    if (field.kind == VectorHalf)
+        return reject(Fit::Refused, Log::ERR_INVALID_VECTOR_HALF_DESCRIPTOR, upperCase(name));
+    if (!isExplaining_)
+        report(Log::ERR_INVALID_IRF_HALF(instruction_->location(), upperCase(name)));
+    return rejectName(field, name);
+}
+
+OperandEncoder::Fit OperandEncoder::rejectName(const OperandField &field, std::string_view name) {
     if (isExplaining_)
-        report(Log::ERR_REGISTERNAME(location, upper, expectedOperandFormat(field.kind)));
-    else
-        report(Log::ERR_INVALID_IRF_HALF(location, upper));
+        report(Log::ERR_REGISTERNAME(instruction_->location(), upperCase(name),
+                                     expectedOperandFormat(field.kind)));
     return Fit::No;
 }
 
@@ -394,14 +350,9 @@ void OperandEncoder::reportKeyword(FieldKind kind, std::string_view operand) {
 OperandEncoder::Fit OperandEncoder::checkOperandCount(size_t used) {
     if (used == instruction_->operands.count())
         return Fit::Yes;
-    if (used == 0) {
-        if (isExplaining_)
-            report(Log::ERR_OPERATION_NO_PARAMETER(instruction_->location()));
-        return Fit::Refused;
-    }
-    if (isExplaining_)
-        report(Log::ERR_INCORRECT_NUMBER_PARAMETERS(instruction_->location(), used));
-    return Fit::No;
+    if (used == 0)
+        return reject(Fit::Refused, Log::ERR_OPERATION_NO_PARAMETER);
+    return reject(Fit::No, Log::ERR_INCORRECT_NUMBER_PARAMETERS, used);
 }
 
 // A few forms have more bits than their unit's slot in the bundle. That is harmless until an element number

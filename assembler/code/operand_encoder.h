@@ -30,11 +30,11 @@ private:
     Fit encodeRegister(const OperandField &field);
     Fit encodeSubscript(const OperandField &field, std::string_view name, std::string_view subscript);
     Fit rejectHalf(const OperandField &field, std::string_view name);
+    Fit rejectName(const OperandField &field, std::string_view name);
     Fit encodeRegisterNumber(const OperandField &field, std::string_view what, std::string_view number,
                              std::string_view name, uint32_t value);
     Fit encodeKeyword(const OperandField &field);
     void reportKeyword(tables::FieldKind kind, std::string_view operand);
-    void encodeBranchSize(const OperandField &field);
     Fit checkOperandCount(size_t used);
     Fit checkSlotWidth(const OperandField &highest, int slotBits);
 
@@ -43,6 +43,13 @@ private:
     }
     void pack(const OperandField &field, uint64_t bits) { encoded_->word |= bits << field.position; }
     void report(const Log::LogMessage &message) { log_.report(message); }
+    // Returns the fit, and says why if that is asked.
+    template <typename Message, typename... Values>
+    Fit reject(Fit fit, const Message &message, Values... values) {
+        if (isExplaining_)
+            report(message(instruction_->location(), values...));
+        return fit;
+    }
 
     Log::LogContext &log_;
     const AsmPlatform &platform_;

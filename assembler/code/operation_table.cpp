@@ -7,8 +7,9 @@
 #include <algorithm>
 #include <array>
 #include <span>
-#include <string>
 #include <utility>
+
+using enum tables::ClassFlags;
 
 namespace {
 
@@ -85,13 +86,11 @@ bool OperationTable::isMnemonic(std::string_view name) const {
     return unitOf(name) != FunctionalUnitCount && tables::hasMnemonic(platform_.forms, name);
 }
 
-OperationTable::Recent OperationTable::look(std::string_view mnemonic) {
+OperationTable::Recent OperationTable::lookUp(std::string_view mnemonic) {
     if (auto known = operations_.find(mnemonic); known != operations_.end())
         return {known->first, &known->second};
-    std::string upper(mnemonic);
-    std::ranges::transform(upper, upper.begin(), toUpper);
     Operation operation;
-    if (!describe(upper, operation))
+    if (!describe(upperCase(mnemonic), operation))
         return {};
     auto added = operations_.emplace(mnemonic, std::move(operation)).first;
     return {added->first, &added->second};

@@ -22,7 +22,7 @@ public:
     const Operation *find(std::string_view mnemonic) {
         Recent &recent = recent_[slotOf(mnemonic)];
         if (recent.mnemonic != mnemonic)
-            recent = look(mnemonic);
+            recent = lookUp(mnemonic);
         return recent.operation;
     }
     // Whether the chip has an instruction of exactly that name.
@@ -44,7 +44,7 @@ private:
         std::memcpy(&end, mnemonic.data() + mnemonic.size() - sizeof end, sizeof end);
         return (start * 0x9E3779B1u ^ end * 0x85EBCA77u) >> 24;
     }
-    Recent look(std::string_view mnemonic);
+    Recent lookUp(std::string_view mnemonic);
     bool describe(std::string_view mnemonic, Operation &operation) const;
     EncodingForm prepare(tables::InstructionForm form, FunctionalUnit unit) const;
 

@@ -1,6 +1,9 @@
 #include "assembler/code/parsed_instruction.h"
 
+#include "assembler/tables/timings.h"
 #include "assembler/text/numbers.h"
+
+using enum tables::ClassFlags;
 
 namespace {
 

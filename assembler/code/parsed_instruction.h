@@ -2,7 +2,6 @@
 #pragma once
 
 #include "assembler/chips/functional_units.h"
-#include "assembler/code/class_flags.h"
 #include "assembler/object/object_file.h"
 #include "assembler/tables/forms.h"
 #include "assembler/text/operands.h"
@@ -34,7 +33,7 @@ struct Operation {
     std::string_view mnemonic; // upper case
     std::vector<EncodingForm> forms;
     FunctionalUnit unit = FunctionalUnitCount;
-    uint64_t classFlags = 0;           // ClassFlags
+    uint64_t classFlags = 0;           // tables::ClassFlags
     int32_t analyzerIndex = -1;        // in the AnalyzerTable
     uint32_t latency = 0;              // cycles until its results, or its target, are there
     bool takesSymbols = false;         // an immediate may be a symbol

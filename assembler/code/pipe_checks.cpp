@@ -1,8 +1,12 @@
 #include "assembler/code/pipe_checks.h"
 
+#include "assembler/tables/timings.h"
+
 #include <algorithm>
 #include <array>
 #include <string>
+
+using enum tables::ClassFlags;
 
 namespace {
 
@@ -11,7 +15,8 @@ struct ExclusivePair {
     uint64_t first;
     uint64_t second;
 };
-constexpr std::array<ExclusivePair, 2> exclusivePairs = {{{0x10000, 0x20000}, {0x400000000, 0x800000000}}};
+constexpr std::array<ExclusivePair, 2> exclusivePairs = {
+    {{CmuCopy, CmuSwizzle}, {VectorAddition, ScalarAddition}}};
 
 const ParsedInstruction *findClass(std::span<const ParsedInstruction> bundle, uint64_t flags) {
     auto found = std::ranges::find_if(bundle, [&](const ParsedInstruction &instruction) {

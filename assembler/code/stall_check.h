@@ -2,6 +2,7 @@
 // longer.
 #pragma once
 
+#include "assembler/chips/platform.h"
 #include "assembler/messages/log_context.h"
 
 #include <array>
@@ -10,8 +11,6 @@
 
 class StallCheck {
 public:
-    static constexpr int32_t MaximumDelaySlots = 11;
-
     explicit StallCheck(int32_t delaySlots) : delaySlots_(delaySlots) {}
 
     // The next bundle stands behind a label.

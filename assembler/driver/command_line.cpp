@@ -1,5 +1,6 @@
 #include "assembler/driver/command_line.h"
 
+#include "assembler/chips/platform.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"
 
@@ -97,7 +98,7 @@ bool setRelocBase(Log::LogContext &log, OptionValue value, AsmOptions &options) 
 
 bool setDelaySlots(Log::LogContext &log, OptionValue value, AsmOptions &options) {
     int32_t slots = 0;
-    if (!parseDecimalInt32(value.value_or(""), slots) || slots < 0 || slots > 11)
+    if (!parseDecimalInt32(value.value_or(""), slots) || slots < 0 || slots > MaximumDelaySlots)
         return fail(log, Log::ERR_INVALID_FORCEDELAYSLOTS_PARAMETER());
     options.forceDelaySlots = slots;
     return true;
@@ -262,7 +263,7 @@ bool ArgumentReader::readArgument(std::string_view argument) {
         deprecate(log_, "-o:", "-o");
         return addOutput(log_, rest, options_);
     }
-    if (argument == "--cv")
+    if (argument == "--cv") // readChip has read it
         takeValue();
     if (argument == "--cv" || argument.starts_with("-cv:"))
         return true;

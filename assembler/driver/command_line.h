@@ -1,7 +1,7 @@
 #pragma once
 
-#include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
+#include "assembler/options.h"
 
 #include <span>
 

@@ -13,15 +13,14 @@
 #include "assembler/source/source_reader.h"
 #include "assembler/text/paths.h"
 
-#include <filesystem>
-#include <optional>
+#include <memory>
 #include <string>
 
 namespace {
 
-// Checks the timing of what was assembled, and counts warnings as errors where the options say so. False if
-// the analysis broke off.
-bool analyze(Log::LogContext &log, Analyzer *analyzer, const AsmOptions &options) {
+// Reports what the analyzer found, if there is one, and counts warnings as errors where the options say so.
+// False if the analysis broke off.
+bool analyze(Log::LogContext &log, const Analyzer *analyzer, const AsmOptions &options) {
     Log::LogContext analyzerLog = log;
     analyzerLog.resetCounts();
     try {
@@ -50,10 +49,10 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     SectionState section;
     Preprocessor preprocessor(log, reader, platform, object, options);
     preprocessor.addDefinitions(options.definitions);
-    std::optional<Analyzer> analyzer;
+    std::unique_ptr<Analyzer> analyzer;
     if (!options.noAnalyzer)
-        analyzer.emplace(*options.chipVersion, options.forceLoadDelay);
-    Kalmira2Assembler assembler(log, platform, object, section, analyzer ? &*analyzer : nullptr, options);
+        analyzer = std::make_unique<Analyzer>(*options.chipVersion, options.forceLoadDelay);
+    Kalmira2Assembler assembler(log, platform, object, section, analyzer.get(), options);
     Parser parser(log, reader, assembler, platform, preprocessor.symbols(), object, section, options);
     parser.reset();
     if (!preprocessor.run())
@@ -65,16 +64,10 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
         assembler.finish();
         return true;
     }
-    if (!analyze(log, analyzer ? &*analyzer : nullptr, options))
+    if (!analyze(log, analyzer.get(), options))
         return false;
     assembler.finish();
     return true;
-}
-
-bool isReadable(const std::string &input) try {
-    return input == "-" || canOpenFile(normalizeSeparators(input));
-} catch (const std::filesystem::filesystem_error &) { // a path that the system can't look at
-    return false;
 }
 
 void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output,
@@ -83,7 +76,7 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
     log.resetCounts();
     const std::string outputPath = outputPathFor(input, output);
     ObjectBytes bytes;
-    if (isReadable(input)) {
+    if (input == "-" || canOpenFile(normalizeSeparators(input))) {
         ObjectFile object;
         object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
@@ -128,19 +121,16 @@ std::string assembleMemory(Log::LogContext &log, std::string_view text, const As
     return bytes;
 }
 
-bool fail(Log::LogContext &log, const Log::LogMessage &message) {
-    log.report(message);
-    return false;
-}
-
 bool checkFiles(Log::LogContext &log, const AsmOptions &options, bool inMemory) {
     if (options.inputFiles.empty() && !inMemory)
-        return fail(log, Log::ERR_NO_FILE_TO_ASSEMBLE());
-    if (!options.inputFiles.empty() && inMemory)
-        return fail(log, Log::ERR_InMemoryWithInputFiles());
-    if (!options.outputFiles.empty() && options.outputFiles.size() != options.inputFiles.size())
-        return fail(log, Log::ERR_SWITCH_O());
-    return true;
+        log.report(Log::ERR_NO_FILE_TO_ASSEMBLE());
+    else if (!options.inputFiles.empty() && inMemory)
+        log.report(Log::ERR_InMemoryWithInputFiles());
+    else if (!options.outputFiles.empty() && options.outputFiles.size() != options.inputFiles.size())
+        log.report(Log::ERR_SWITCH_O());
+    else
+        return true;
+    return false;
 }
 
 } // namespace

@@ -20,7 +20,7 @@ enum class Severity { Raw, Info, Note, Warning, Error };
 // The constant side of a message.
 struct Definition {
     Severity severity;
-    // With a directive for each value: %s a text, %d a number in decimal, %02X and %08X in hexadecimal.
+    // With a directive for each value: %s a text, %d or %u a number in decimal, %02X and %08X in hexadecimal.
     std::string_view format;
     int warningNumber = 0; // 0 for everything but warnings
     bool hidden = false;   // a warning that is shown on request alone

@@ -30,8 +30,3 @@ void appendSleb128(Bytes &bytes, int32_t value) {
         append8(bytes, static_cast<uint8_t>(value | 0x80));
     append8(bytes, static_cast<uint8_t>(value & 0x7F));
 }
-
-void patch32(Bytes &bytes, size_t offset, uint32_t value) {
-    for (size_t byte = 0; byte < 4; ++byte)
-        bytes[offset + byte] = static_cast<uint8_t>(value >> 8 * byte);
-}

@@ -1,6 +1,7 @@
-// Appends values to a section's data.
+// Little-endian values in a section's data.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -14,5 +15,8 @@ void appendText(Bytes &bytes, std::string_view text); // with a zero byte behind
 void appendUleb128(Bytes &bytes, uint32_t value);
 void appendSleb128(Bytes &bytes, int32_t value);
 
-// Writes over four bytes that are already there.
-void patch32(Bytes &bytes, size_t offset, uint32_t value);
+// Writes the low `width` bytes of a value over what is there.
+inline void patch(Bytes &bytes, size_t offset, uint64_t value, uint32_t width) {
+    for (uint32_t byte = 0; byte != width; ++byte)
+        bytes[offset + byte] = static_cast<uint8_t>(value >> 8 * byte);
+}

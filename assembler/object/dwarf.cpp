@@ -5,6 +5,7 @@
 #include "assembler/text/paths.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -25,7 +26,7 @@ void appendReference(ObjectFile &object, uint32_t section, uint32_t target, uint
 
 // A unit begins with its length, which doesn't count itself.
 void closeUnit(Bytes &data, size_t begin) {
-    patch32(data, begin, static_cast<uint32_t>(data.size() - begin - 4));
+    patch(data, begin, data.size() - begin - 4, 4);
 }
 
 void appendCommonFrameInformation(Bytes &data) {
@@ -33,14 +34,10 @@ void appendCommonFrameInformation(Bytes &data) {
     constexpr uint8_t stackPointer = 19, returnAddress = 30;
     append32(data, 0);
     append32(data, 0xFFFFFFFF);
-    const uint8_t header[] = {4, // version
-                              0, // no augmentation
-                              4,
-                              0,    // sizes of an address and of a segment selector
-                              1,    // code alignment
-                              0x7F, // data alignment -1
-                              returnAddress};
-    data.insert(data.end(), std::begin(header), std::end(header));
+    data.insert(data.end(), {4, 0});    // version, no augmentation
+    data.insert(data.end(), {4, 0});    // sizes of an address and of a segment selector
+    data.insert(data.end(), {1, 0x7F}); // alignments of code, and of data: -1
+    append8(data, returnAddress);
     data.insert(data.end(), {defCfa, stackPointer, 0, valueOffset, stackPointer, 0});
     const auto keepRegisters = [&](uint8_t first, uint8_t last) {
         for (uint8_t number = first; number <= last; ++number)
@@ -53,24 +50,13 @@ void appendCommonFrameInformation(Bytes &data) {
 }
 
 void appendLineHeader(Bytes &data, const DebugFileTable &files) {
-    const uint8_t constants[] = {1, // minimum instruction length
-                                 1, // rows are statements unless told otherwise
-                                 static_cast<uint8_t>(LineProgramFormat::LineBase),
-                                 LineProgramFormat::LineRange,
-                                 LineProgramFormat::OpcodeBase,
-                                 0,
-                                 1,
-                                 1,
-                                 1,
-                                 1,
-                                 0,
-                                 0,
-                                 0,
-                                 1,
-                                 0,
-                                 0,
-                                 1}; // operands of each standard opcode
-    data.insert(data.end(), std::begin(constants), std::end(constants));
+    constexpr uint8_t minimumInstructionLength = 1, isStatementByDefault = 1;
+    data.insert(data.end(), {minimumInstructionLength, isStatementByDefault,
+                             static_cast<uint8_t>(LineProgramFormat::LineBase), LineProgramFormat::LineRange,
+                             LineProgramFormat::OpcodeBase});
+    constexpr std::array<uint8_t, LineProgramFormat::OpcodeBase - 1> operandCounts = {0, 1, 1, 1, 1, 0,
+                                                                                      0, 0, 1, 0, 0, 1};
+    data.insert(data.end(), operandCounts.begin(), operandCounts.end());
     for (const std::string &directory : files.directories)
         appendText(data, directory);
     append8(data, 0);
@@ -91,7 +77,7 @@ uint32_t appendLineUnit(ObjectFile &object, uint32_t section, const DebugFileTab
     append16(data, 2); // DWARF version
     append32(data, 0);
     appendLineHeader(data, files);
-    patch32(data, begin + 6, static_cast<uint32_t>(data.size() - begin - 10));
+    patch(data, begin + 6, data.size() - begin - 10, 4);
     appendLineProgram(object, section, rows);
     closeUnit(data, begin);
     return begin;
@@ -131,7 +117,7 @@ uint32_t addDebugInformation(ObjectFile &object, uint32_t abbreviations, uint32_
 }
 
 void addAddressRanges(ObjectFile &object, uint32_t information) {
-    constexpr uint32_t allocated = 2, executable = 4, code = allocated | executable;
+    constexpr uint32_t code = AllocateFlag | ExecuteFlag;
     const uint32_t section = addDebugSection(object, ".debug_aranges");
     Bytes &data = object.sections[section].data;
     append32(data, 0);

@@ -28,14 +28,12 @@ void prefixSectionNames(ObjectFile &object) {
 }
 
 void addDefaultSections(ObjectFile &object) {
-    constexpr uint32_t write = 1, allocate = 2, execute = 4;
-    object.addSection({.name = ".text", .type = CodeSection, .alignment = 1, .flags = allocate | execute});
-    object.addSection({.name = ".data", .type = CodeSection, .alignment = 1, .flags = write | allocate});
-    object.addSection({.name = ".bss", .type = NoBitsSection, .alignment = 1, .flags = write | allocate});
-}
-
-bool isAgainstElfSymbol(RelocationKind kind) {
-    return kind < RelocationKind::LocalLoadLow || kind > RelocationKind::LocalData;
+    object.addSection(
+        {.name = ".text", .type = CodeSection, .alignment = 1, .flags = AllocateFlag | ExecuteFlag});
+    object.addSection(
+        {.name = ".data", .type = CodeSection, .alignment = 1, .flags = WriteFlag | AllocateFlag});
+    object.addSection(
+        {.name = ".bss", .type = NoBitsSection, .alignment = 1, .flags = WriteFlag | AllocateFlag});
 }
 
 // ELF wants the local symbols before all others.
@@ -57,7 +55,7 @@ void sortSymbolsLocalFirst(ObjectFile &object) {
     for (Section &section : object.sections)
         section.symbolIndex = newIndex[section.symbolIndex];
     for (Relocation &relocation : object.relocations)
-        if (isAgainstElfSymbol(relocation.kind))
+        if (!isLocal(relocation.kind))
             relocation.symbolIndex = newIndex[relocation.symbolIndex];
 }
 
@@ -103,13 +101,13 @@ ElfRelocation encodeRelocation(const ObjectFile &object, const Relocation &reloc
     constexpr int dataWord = 8;
     ElfRelocation entry{.offset = relocation.offset, .addend = relocation.addend};
     uint32_t symbol = relocation.symbolIndex;
-    if (!isAgainstElfSymbol(relocation.kind)) {
+    if (isLocal(relocation.kind)) {
         const Symbol &target = object.localSymbols[relocation.symbolIndex];
         symbol = object.sections[target.sectionIndex].symbolIndex;
         entry.addend += static_cast<int32_t>(target.offset);
     }
     std::optional<int> type = dataWord;
-    if (relocation.kind != RelocationKind::Data && relocation.kind != RelocationKind::LocalData) {
+    if (!isData(relocation.kind)) {
         entry.offset += static_cast<uint32_t>(relocation.bitPosition / 8);
         type = fieldRelocationType(relocation.kind, relocation.bitPosition % 8);
     }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "assembler/chips/platform.h"
-#include "assembler/driver/options.h"
 #include "assembler/object/object_file.h"
+#include "assembler/options.h"
 
 #include <cstdint>
 #include <string_view>

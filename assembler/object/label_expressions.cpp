@@ -1,9 +1,9 @@
 #include "assembler/object/label_expressions.h"
 
+#include "assembler/object/bytes.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"
 
-#include <algorithm>
 #include <unordered_map>
 
 namespace {
@@ -72,9 +72,8 @@ std::optional<LabelSum> evaluate(Log::LogContext &log, const ObjectFile &object,
 void storeNumber(Log::LogContext &log, ObjectFile &object, const Relocation &reference, int64_t number,
                  SourceLocation place) {
     const uint32_t width = reference.width / 8;
-    uint8_t *bytes = object.sections[reference.sectionIndex].data.data() + reference.offset;
-    for (uint32_t byte = 0; byte != width; ++byte)
-        bytes[byte] = static_cast<uint8_t>(number >> 8 * byte);
+    patch(object.sections[reference.sectionIndex].data, reference.offset, static_cast<uint64_t>(number),
+          width);
     // Signed or not, what is left has to be the number.
     if (width < 4 && (number >= int64_t(1) << 8 * width || number < -(int64_t(1) << (8 * width - 1))))
         log.report(Log::WARN_CONVERSION_WITH_POSSIBLE_LOSS_OF_DATA(place, "int", dataWidthName(width)));
@@ -101,14 +100,6 @@ bool settle(Log::LogContext &log, ObjectFile &object, Relocation &reference, con
         storeNumber(log, object, reference, int64_t(sum.plus->offset) - sum.minus->offset + number, place);
     }
     return true;
-}
-
-bool isLocal(RelocationKind kind) {
-    return kind >= RelocationKind::LocalLoadLow && kind <= RelocationKind::LocalData;
-}
-
-bool isData(RelocationKind kind) {
-    return kind == RelocationKind::LocalData || kind == RelocationKind::Data;
 }
 
 } // namespace

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "assembler/object/bytes.h"
 #include "assembler/object/object_file.h"
 
 #include <cstdint>

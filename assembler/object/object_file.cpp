@@ -91,14 +91,11 @@ int32_t ObjectFile::findLocalSymbol(std::string_view name) const {
         StringHash()(name), [&](uint32_t index) { return localSymbols[index].name == name; }));
 }
 
-const Symbol *ObjectFile::functionBegin(uint32_t sectionIndex) const {
-    const auto found = functionBegins_.find(sectionIndex);
-    return found == functionBegins_.end() ? nullptr : &localSymbols[found->second];
-}
-
 bool ObjectFile::isAtFunctionBegin(uint32_t offset) const {
-    const Symbol *begin = bundleSinceLabel ? nullptr : functionBegin(currentSection);
-    return begin != nullptr && begin->offset == offset;
+    if (bundleSinceLabel)
+        return false;
+    const auto begin = functionBegins_.find(currentSection);
+    return begin != functionBegins_.end() && localSymbols[begin->second].offset == offset;
 }
 
 bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
@@ -130,8 +127,19 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
     }
     symbol.value = definition.value;
     symbol.sectionIndex = static_cast<uint16_t>(definition.sectionIndex);
-    symbol.info = static_cast<uint8_t>((symbol.info & 0xF0) | (type & 0xF));
+    symbol.setType(type);
     return true;
+}
+
+ObjectFile::SymbolPlace ObjectFile::referTo(Log::LogContext &log, std::string_view name,
+                                            const SourceLocation &location) {
+    if (const int32_t index = findSymbol(name); index >= 0)
+        return {static_cast<uint32_t>(index), false};
+    if (const int32_t index = findLocalSymbol(name); index >= 0)
+        return {static_cast<uint32_t>(index), true};
+    const bool isLocal = !defineSymbol(log, {.name = name, .location = location});
+    const size_t count = isLocal ? localSymbols.size() : elfSymbols.size();
+    return {static_cast<uint32_t>(count - 1), isLocal};
 }
 
 // Always false: the symbol doesn't stand in elfSymbols.

@@ -22,11 +22,13 @@ enum SectionKind : uint32_t {
     DataSection = 0x80000000, // opened by .data; written as program data
 };
 
+enum SectionFlags : uint32_t { WriteFlag = 1, AllocateFlag = 2, ExecuteFlag = 4 };
+
 struct Section {
     std::string name;
     uint32_t type = 0; // ELF section type, or DataSection
     uint32_t alignment = 0;
-    uint32_t flags = 0;
+    uint32_t flags = 0;       // SectionFlags
     uint32_t symbolIndex = 0; // of its section symbol in ObjectFile::elfSymbols
     uint32_t info = 0;        // this and the next two are the writer's
     uint32_t link = 0;
@@ -54,6 +56,8 @@ struct ElfSymbol {
     static constexpr uint32_t Undefined = 0xFFFFFFFF;
     uint8_t type() const { return info & 0xF; }
     uint8_t binding() const { return info >> 4; }
+    void setType(uint8_t type) { info = static_cast<uint8_t>(binding() << 4 | type); }
+    void setBinding(uint8_t binding) { info = static_cast<uint8_t>(binding << 4 | type()); }
 };
 static_assert(sizeof(ElfSymbol) == 16);
 
@@ -72,13 +76,24 @@ enum class RelocationKind : uint8_t {
     LoadHigh = 2,
     Branch = 3,
     Window = 4,
-    LocalLoadLow = 11, // the same against a Symbol
+    LocalLoadLow = 11, // the same against a Symbol, always 10 more
     LocalLoadHigh = 12,
     LocalBranch = 13,
     LocalWindow = 14,
     LocalData = 19, // a data word against a Symbol
     Data = 208,     // a data word against an ELF symbol
 };
+
+// Whether relocations of that kind are against a Symbol, not an ELF symbol.
+constexpr bool isLocal(RelocationKind kind) {
+    return RelocationKind::LocalLoadLow <= kind && kind <= RelocationKind::LocalData;
+}
+constexpr RelocationKind toLocal(RelocationKind instructionField) {
+    return static_cast<RelocationKind>(static_cast<uint8_t>(instructionField) + 10);
+}
+constexpr bool isData(RelocationKind kind) {
+    return kind == RelocationKind::LocalData || kind == RelocationKind::Data;
+}
 
 struct Relocation {
     uint32_t offset = 0; // in the section, of the word that holds the field
@@ -165,11 +180,15 @@ public:
 
     // Defines or declares a symbol; true if it stands in elfSymbols. A second definition is reported.
     bool defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
+    struct SymbolPlace {
+        uint32_t index; // in localSymbols if it is local, else in elfSymbols
+        bool isLocal;
+    };
+    // The symbol of that name for a reference to it. A new name is declared.
+    SymbolPlace referTo(Log::LogContext &log, std::string_view name, const SourceLocation &location);
     // The symbol of a file that the source names; one for each path, apart from all others.
     void addFileSymbol(std::string_view path);
-    // The last symbol of the section whose name contains ".Lfunc_begin"; null if there is none.
-    const Symbol *functionBegin(uint32_t sectionIndex) const;
-    // Whether the offset is that of the current section's last function begin, with no bundle written since.
+    // Whether the offset is that of the current section's last ".Lfunc_begin", with no bundle written since.
     bool isAtFunctionBegin(uint32_t offset) const;
 
     uint32_t currentSection = 0; // index in sections; 0 while there is none
@@ -196,6 +215,6 @@ private:
     HashIndex localSymbolIndex_;
     HashIndex fileIndex_;                                   // the symbols of files, in elfSymbols
     StringMap<uint32_t> sectionIndex_;                      // by type and name
-    std::unordered_map<uint32_t, uint32_t> functionBegins_; // by section, in localSymbols
+    std::unordered_map<uint32_t, uint32_t> functionBegins_; // the last by section, in localSymbols
     uint64_t bytesElsewhere_ = 0;                           // written by all sections but the current one
 };

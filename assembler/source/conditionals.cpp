@@ -117,7 +117,7 @@ bool ConditionalProcessor::testDefined(bool negate, const SourceLine &line) {
                            : Log::ERR_INVALID_IFDEF_SYNTAX(line.location()));
         return false;
     }
-    if (name.front() >= '0' && name.front() <= '9') {
+    if (isDigit(name.front())) {
         log_.report(Log::ERR_INVALID_SYMBOL(line.location()));
         return false;
     }

@@ -3,7 +3,7 @@
 
 #include "assembler/messages/log_context.h"
 #include "assembler/source/preprocessor_directives.h"
-#include "assembler/text/line_list.h"
+#include "assembler/text/source_line.h"
 
 #include <string_view>
 #include <vector>

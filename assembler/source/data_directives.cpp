@@ -3,17 +3,11 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
-
 uint32_t significantBytes(uint64_t value) {
     uint32_t bytes = 0;
     for (; value != 0; value >>= 8)
         ++bytes;
     return bytes;
-}
-
-bool isInteger(NumberType type) {
-    return type == NumberType::Binary || type == NumberType::Decimal || type == NumberType::Hexadecimal;
 }
 
 } // namespace
@@ -151,21 +145,15 @@ std::optional<Parser::DataItem> Parser::parseReference(std::string_view text, co
 }
 
 void Parser::writeReference(const DataItem &item, uint32_t width, const SourceLine &line) {
-    int32_t symbol = object_.findSymbol(item.symbol);
-    bool isElfSymbol =
-        symbol >= 0 || object_.defineSymbol(log_, {.name = item.symbol, .location = line.location()});
-    if (symbol < 0)
-        symbol = isElfSymbol ? object_.findSymbol(item.symbol) : object_.findLocalSymbol(item.symbol);
-    Relocation relocation;
-    relocation.offset = object_.location();
-    relocation.sectionIndex = object_.currentSection;
-    relocation.addend = item.addend;
-    relocation.symbolIndex = static_cast<uint32_t>(symbol);
-    relocation.line = line.line();
-    relocation.file = line.file();
-    relocation.width = static_cast<uint8_t>(8 * width);
-    relocation.kind = isElfSymbol ? RelocationKind::Data : RelocationKind::LocalData;
-    object_.relocations.push_back(relocation);
+    const auto [index, isLocal] = object_.referTo(log_, item.symbol, line.location());
+    object_.relocations.push_back({.offset = object_.location(),
+                                   .sectionIndex = object_.currentSection,
+                                   .addend = item.addend,
+                                   .symbolIndex = index,
+                                   .line = line.line(),
+                                   .file = line.file(),
+                                   .width = static_cast<uint8_t>(8 * width),
+                                   .kind = isLocal ? RelocationKind::LocalData : RelocationKind::Data});
     appendZeros(width);
 }
 

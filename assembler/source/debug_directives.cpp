@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
-
 enum FrameInstruction : uint8_t {
     AdvanceBy1Byte = 0x02,
     AdvanceBy2Bytes = 0x03,

@@ -5,12 +5,11 @@
 #include "assembler/text/tokens.h"
 #include "platform/process.h"
 
+#include <algorithm>
 #include <charconv>
 #include <iostream>
 
 namespace {
-
-constexpr TokenDelimiters operandDelimiters{" ,;"};
 
 std::string currentDateAndTime() {
     std::tm time = platform::localTime();

@@ -11,10 +11,10 @@ public:
     explicit LineScanner(bool startsInsideComment = false) : isInsideComment_(startsInsideComment) {}
 
     // Writes the lines of the text to out, each closed by a line feed, and leaves out behind the last of
-    // them. A line can begin with a blank. That takes at most one byte more than the text has. The text may
-    // end inside a comment, but not inside a line unless it is the file's last one. Stops at a character that
-    // is allowed in comments and strings only.
+    // them. A line can begin with a blank. The text may end inside a comment, but not inside a line unless it
+    // is the file's last one. Stops at a character that is allowed in comments and strings only.
     void scan(std::string_view text, char *&out);
+    // So many bytes more than the text has may be written to, though the lines take one more at the most.
     static constexpr size_t OutputSlack = 16;
 
     // Lines written, also those that are empty now.

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr TokenDelimiters callDelimiters{" ,;"};
 constexpr std::string_view referenceDelimiters = " ,.\"()+-*/%<>=!~&|;}{[]\\";
 
 std::string_view textOf(const MacroBodyLineEl &element, const std::vector<std::string_view> &arguments,
@@ -27,7 +26,7 @@ std::string_view textOf(const MacroBodyLineEl &element, const std::vector<std::s
 } // namespace
 
 bool MacroProcessor::isMacroCall(const SourceLine &line) const {
-    return !definitions_.empty() && isMacroName(firstToken(line.text(), callDelimiters));
+    return !definitions_.empty() && isMacroName(firstToken(line.text(), operandDelimiters));
 }
 
 void MacroProcessor::defineMacro(const SourceLine &line) {
@@ -38,7 +37,7 @@ void MacroProcessor::defineMacro(const SourceLine &line) {
     std::string_view name = firstToken(operand, {" ,"});
     if (!checkName(name, line))
         return;
-    MacroDefinition macro{parseParameters(afterFirstToken(operand, callDelimiters)), {}};
+    MacroDefinition macro{parseParameters(afterFirstToken(operand, operandDelimiters)), {}};
     macro.body.reserve(body->size());
     for (std::string_view text : *body)
         macro.body.push_back(compileBodyLine(text, macro.parameters));
@@ -127,7 +126,7 @@ void MacroProcessor::purgeMacro(const SourceLine &line) {
 }
 
 void MacroProcessor::expandCall(const SourceLine &line) {
-    const MacroDefinition &macro = definitions_.find(firstToken(line.text(), callDelimiters))->second;
+    const MacroDefinition &macro = definitions_.find(firstToken(line.text(), operandDelimiters))->second;
     if (!preprocessor_.limits().allowMacro(preprocessor_.nesting().macros + 1, line.location()))
         return;
     if (std::optional<std::vector<std::string_view>> arguments = parseArguments(macro, line))
@@ -141,7 +140,7 @@ std::optional<std::vector<std::string_view>> MacroProcessor::parseArguments(cons
     for (const MacroParameter &parameter : macro.parameters)
         arguments.push_back(parameter.defaultValue);
 
-    Tokenizer tokens(line.text(), callDelimiters);
+    Tokenizer tokens(line.text(), operandDelimiters);
     TokenIterator token = tokens.begin();
     std::string_view name = token.token();
     size_t count = 0;

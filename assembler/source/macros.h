@@ -2,9 +2,8 @@
 #pragma once
 
 #include "assembler/messages/log_context.h"
-#include "assembler/text/line_list.h"
+#include "assembler/text/source_line.h"
 
-#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string_view>

@@ -4,9 +4,9 @@
 
 #include "assembler/chips/platform.h"
 #include "assembler/code/kalmira2_assembler.h"
-#include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
+#include "assembler/options.h"
 #include "assembler/source/parser_directives.h"
 #include "assembler/source/source_reader.h"
 #include "assembler/source/symbol_definitions.h"

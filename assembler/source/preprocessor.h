@@ -3,9 +3,9 @@
 #pragma once
 
 #include "assembler/chips/platform.h"
-#include "assembler/driver/options.h"
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
+#include "assembler/options.h"
 #include "assembler/source/conditionals.h"
 #include "assembler/source/expansion_limits.h"
 #include "assembler/source/macros.h"

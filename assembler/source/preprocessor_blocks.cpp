@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
 constexpr uint64_t RepeatedFileOverhead = 1024;
 
 // What the lines count towards the limit of generated text.

@@ -69,7 +69,7 @@ void Preprocessor::defineSymbol(const SourceLine &line) {
 }
 
 void Preprocessor::unsetSymbol(const SourceLine &line) {
-    std::string_view name = trim(afterFirstToken(line.text(), {" ,;"}));
+    std::string_view name = trim(afterFirstToken(line.text(), operandDelimiters));
     if (!definitions_.remove(name))
         log_.report(Log::ERR_SYMBOL_NOT_DEFINED(line.location(), name));
 }
@@ -105,7 +105,7 @@ void Preprocessor::putScopeDeclarations() {
 }
 
 void Preprocessor::printSymbol(const SourceLine &line) {
-    std::string_view name = afterFirstToken(line.text(), {" ,;"});
+    std::string_view name = afterFirstToken(line.text(), operandDelimiters);
     if (name.starts_with('"') || !definitions_.find(name)) {
         output_.append(line, piece_);
         return;
@@ -113,7 +113,6 @@ void Preprocessor::printSymbol(const SourceLine &line) {
     std::optional<std::string_view> value = substituteSymbols(name, line.location());
     if (!value)
         return;
-    std::string text = ".print \"orvaAsm: NOTE: Symbol <";
-    text.append(name).append("> = <").append(*value).append(">\"");
-    output_.append(line, texts().addLine(text));
+    const std::string note = Log::NOTE_SYMBOL(name, *value).toString();
+    output_.append(line, texts().addLine(".print \"" + note + "\""));
 }

@@ -5,9 +5,6 @@
 
 namespace {
 
-enum SectionFlags : uint32_t { Write = 1, Allocate = 2, Execute = 4 };
-
-constexpr TokenDelimiters operandDelimiters{" ,;"};
 constexpr uint32_t byteAlignment = 1;
 
 struct SectionArguments {
@@ -23,11 +20,11 @@ std::optional<uint32_t> parseFlags(std::string_view text) {
     uint32_t flags = 0;
     for (char letter : unquote(text)) {
         if (letter == 'a')
-            flags |= Allocate;
+            flags |= AllocateFlag;
         else if (letter == 'w')
-            flags |= Write;
+            flags |= WriteFlag;
         else if (letter == 'x')
-            flags |= Execute;
+            flags |= ExecuteFlag;
         else
             return std::nullopt;
     }
@@ -105,7 +102,7 @@ void Parser::directiveCode(std::string_view operands, const SourceLine &line) {
     if (equalsIgnoreCase(name.substr(0, 2), "0x"))
         return log_.report(Log::ERR_INVALID_SECTION_NAME(line.location()));
     assembler_.cancelBranchSize();
-    enterSection(name, CodeSection, Allocate | Execute);
+    enterSection(name, CodeSection, AllocateFlag | ExecuteFlag);
     raiseAlignment(byteAlignment);
 }
 
@@ -114,7 +111,7 @@ void Parser::directiveData(std::string_view operands, const SourceLine &line) {
     std::string_view name = operands.empty() ? ".data" : firstToken(operands, operandDelimiters);
     if (equalsIgnoreCase(name.substr(0, 2), "0x"))
         return log_.report(Log::ERR_INVALID_SECTION_NAME(line.location()));
-    enterSection(name, DataSection, Write | Allocate);
+    enterSection(name, DataSection, WriteFlag | AllocateFlag);
 }
 
 void Parser::directiveDebug(std::string_view operands, const SourceLine &line) {

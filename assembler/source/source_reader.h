@@ -13,7 +13,6 @@
 #include <deque>
 #include <exception>
 #include <memory>
-#include <string>
 #include <string_view>
 #include <vector>
 

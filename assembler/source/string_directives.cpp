@@ -1,3 +1,4 @@
+#include "assembler/object/bytes.h"
 #include "assembler/source/parser.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
@@ -8,10 +9,8 @@
 
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
-
 int hexDigit(char character) {
-    if (character >= '0' && character <= '9')
+    if (isDigit(character))
         return character - '0';
     char letter = toUpper(character);
     return letter >= 'A' && letter <= 'F' ? letter - 'A' + 10 : -1;
@@ -135,8 +134,7 @@ void Parser::directiveFill(std::string_view operands, const SourceLine &line) {
     size_t position = data.size();
     data.resize(position + count * width);
     for (; position != data.size(); position += width)
-        for (uint32_t byte = 0; byte < width; ++byte)
-            data[position + byte] = static_cast<uint8_t>(value >> 8 * byte);
+        patch(data, position, value, width);
 }
 
 void Parser::directiveIncbin(std::string_view operands, const SourceLine &line) {

@@ -1,9 +1,10 @@
 #include "assembler/source/parser.h"
 #include "assembler/text/tokens.h"
 
+#include <algorithm>
+
 namespace {
 
-constexpr TokenDelimiters operandDelimiters{" ,;"};
 constexpr TokenDelimiters nameDelimiters{", "};
 
 } // namespace
@@ -28,7 +29,7 @@ void Parser::directiveWeak(std::string_view operands, const SourceLine &line) {
         if (isDotLabelName(name.token()))
             return log_.report(Log::ERR_INVALID_WEAK_SYMBOL(line.location(), name.token()));
         if (int32_t index = object_.findSymbol(name.token()); index >= 0)
-            object_.elfSymbols[index].info = object_.elfSymbols[index].type() | WeakBinding << 4;
+            object_.elfSymbols[index].setBinding(WeakBinding);
         else
             declareSymbol(name.token(), NoType, WeakBinding, line);
     }
@@ -46,7 +47,7 @@ void Parser::directiveType(std::string_view operands, const SourceLine &line) {
         return log_.report(Log::ERR_INVALID_TYPE_ATTRIB(line.location(), typeName));
     SymbolType type = typeName == "@function" ? FunctionType : ObjectType;
     if (int32_t index = object_.findSymbol(name); index >= 0)
-        object_.elfSymbols[index].info = type | object_.elfSymbols[index].binding() << 4;
+        object_.elfSymbols[index].setType(type);
     else
         declareSymbol(name, type, std::nullopt, line);
 }

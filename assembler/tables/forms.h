@@ -10,7 +10,8 @@
 namespace tables {
 
 // What a bit field of an instruction word holds, and so which operands it accepts. The text after each name
-// is the kind's notation in the data files.
+// is the kind's notation in the data files. Kinds that are alike stand together, in an order that the encoder
+// relies on.
 enum class FieldKind : uint8_t {
     Constant,            // D
     Zeros,               // X

@@ -2,7 +2,6 @@
 // resources behind each special register. Made by the build from resources.txt.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <string_view>
 

@@ -2,8 +2,6 @@
 // build from the text files in timings/.
 #pragma once
 
-#include "assembler/tables/resources.h"
-
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -30,13 +28,38 @@ struct ResourceUse {
     int32_t toCycle;
 };
 
+// What the flags of an entry say of its instruction. The data has more bits, which nothing reads.
+enum ClassFlags : uint64_t {
+    NopClass = 0x2,
+    // The rest of its bundle depends on a condition. Two such bundles may be in each other's way on purpose,
+    // and a repeated one counts as one cycle for results and delay slots.
+    Predicate = 0x4,
+    PlainBranch = 0x20,           // one of the kinds that open delay slots
+    BranchWithDelaySlots = 0x160, // all of them
+    RepeatedBlock = 0x80,         // takes the label at which a repeated block ends
+    BranchUnitControl = BranchWithDelaySlots | RepeatedBlock,
+    NamesRegisters = 0x1000,   // operands that are no registers can be special ones
+    NamesRegisterRun = 0x2000, // the first operand names a special register, the second how many follow it
+    LaneNumber = 0x8000,       // the first operand's element names the one lane that is touched
+    CmuCopy = 0x10000,         // can't share a bundle with the next
+    CmuSwizzle = 0x20000,
+    WritesLoopControl = 0x2000000,
+    Accumulates = 0x50000000,
+    ReadsAccumulator = 0x20000000,
+    LanePattern = 0x180000000,    // the third operand is a pattern with "D" for the lanes left alone
+    LaneSet = 0x200000000,        // the first operand is a set of lanes
+    VectorAddition = 0x400000000, // can't share a bundle with the next
+    ScalarAddition = 0x800000000,
+    BundleRepeat = 0x1000000000,
+};
+
 // One mnemonic with one operand format. A handle to constant data, as cheap to copy as a number.
 class AnalyzerEntry {
 public:
     constexpr explicit AnalyzerEntry(uint16_t number) : number_(number) {}
 
     std::string_view mnemonic() const;
-    uint64_t flags() const;
+    uint64_t flags() const;          // ClassFlags
     std::string_view format() const; // a letter for each operand
     size_t useCount() const;
     ResourceUse use(size_t index) const;

@@ -1,7 +1,9 @@
 #include "assembler/text/expressions.h"
 
 #include "assembler/text/numbers.h"
+#include "assembler/text/tokens.h"
 
+#include <algorithm>
 #include <charconv>
 #include <limits>
 #include <type_traits>
@@ -76,9 +78,6 @@ const Operator *findOperator(std::string_view text) {
     return nullptr;
 }
 
-bool isDigit(char character) {
-    return character >= '0' && character <= '9';
-}
 bool isHexDigit(char character) {
     return isDigit(character) || (character >= 'a' && character <= 'f') ||
            (character >= 'A' && character <= 'F');

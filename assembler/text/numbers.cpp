@@ -8,10 +8,6 @@
 
 namespace {
 
-bool isDigit(char character) {
-    return character >= '0' && character <= '9';
-}
-
 // White space and a sign may stand before a number, as in formatted input. True for a minus.
 bool takeSign(std::string_view &text) {
     text = trimLeft(text);
@@ -42,17 +38,6 @@ bool parsePlainDecimal(std::string_view text, uint64_t &value) {
         number = 10 * number + static_cast<uint64_t>(digit - '0');
     }
     value = number;
-    return true;
-}
-
-bool parseSignedDigits(std::string_view text, int base, uint64_t &value) {
-    const bool isNegative = takeSign(text);
-    if (base == 16 && text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'X')
-        text.remove_prefix(2);
-    if (!parseDigits(text, base, value))
-        return false;
-    if (isNegative)
-        value = 0 - value;
     return true;
 }
 
@@ -177,20 +162,19 @@ bool parseInt32AndKind(std::string_view text, int32_t &value, bool &isDecimal) {
 }
 
 bool parseDecimal64(std::string_view text, uint64_t &value) {
-    return parsePlainDecimal(text, value) || parseSignedDigits(text, 10, value);
-}
-bool parseHex64(std::string_view text, uint64_t &value) {
-    return parseSignedDigits(text, 16, value);
+    if (parsePlainDecimal(text, value))
+        return true;
+    const bool isNegative = takeSign(text);
+    if (!parseDigits(text, 10, value))
+        return false;
+    if (isNegative)
+        value = 0 - value;
+    return true;
 }
 
 bool parseDecimalInt32(std::string_view text, int32_t &value) {
     uint64_t number;
     return parseDecimal64(text, number) && storeInt32(number, value);
-}
-
-bool parseHexInt32(std::string_view text, int32_t &value) {
-    uint64_t number;
-    return parseHex64(text, number) && storeInt32(number, value);
 }
 
 bool parseHalf(std::string_view text, uint16_t &half, NumberType &type) {

@@ -13,6 +13,9 @@ enum class NumberType : uint32_t {
     F32,         // 1.5: single bits
     F32Suffix,   // 1.5F32: the same
 };
+constexpr bool isInteger(NumberType type) {
+    return type <= NumberType::Hexadecimal;
+}
 
 // "Binary", "Decimal", "Hexadecimal", "F16", "F32".
 std::string_view numberTypeName(NumberType type);
@@ -30,8 +33,6 @@ bool parseInt32AndKind(std::string_view text, int32_t &value, bool &isDecimal);
 
 bool parseDecimal64(std::string_view text, uint64_t &value);
 bool parseDecimalInt32(std::string_view text, int32_t &value);
-bool parseHex64(std::string_view text, uint64_t &value);
-bool parseHexInt32(std::string_view text, int32_t &value);
 
 // Any literal as a half or a single; integers are converted.
 bool parseHalf(std::string_view text, uint16_t &half, NumberType &type);

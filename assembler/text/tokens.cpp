@@ -121,33 +121,25 @@ bool isDotLabelName(std::string_view text) {
     return text.size() > 2 && text[0] == '.' && (text[1] == 'L' || text[1] == 'I');
 }
 
-std::optional<RegisterName> parseRegisterName(std::string_view text, const AsmPlatform &platform) {
-    const char file = text.empty() ? '\0' : toUpper(text[0]);
-    if (file != 'I' && file != 'V')
-        return std::nullopt;
-    const size_t point = std::min(text.find('.'), text.size());
-    int32_t number = 0;
-    if (!parseDecimalInt32(text.substr(1, point - 1), number) || number < 0 ||
-        number > platform.maxRegisterNumber)
-        return std::nullopt;
-    RegisterName name{file, static_cast<uint32_t>(number), std::nullopt};
-    if (point == text.size())
-        return name;
-
-    name.part = text.substr(point + 1);
-    int32_t element = 0;
-    const bool isPart =
-        parseInt32(*name.part, element)
-            ? element >= 0 && element <= platform.maxElementIndex
-            : name.part->empty() || equalsIgnoreCase(*name.part, "L") || equalsIgnoreCase(*name.part, "H");
-    return isPart ? std::optional(name) : std::nullopt;
-}
-
 bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform) {
     if (text.size() < 2)
         return false;
     registerText = text.substr(0, text.find_first_of(" ,"));
-    return parseRegisterName(registerText, platform).has_value();
+    const char file = registerText.empty() ? '\0' : toUpper(registerText[0]);
+    if (file != 'I' && file != 'V')
+        return false;
+    const size_t point = std::min(registerText.find('.'), registerText.size());
+    int32_t number = 0;
+    if (!parseDecimalInt32(registerText.substr(1, point - 1), number) || number < 0 ||
+        number > platform.maxRegisterNumber)
+        return false;
+    if (point == registerText.size())
+        return true;
+    const std::string_view part = registerText.substr(point + 1);
+    int32_t element = 0;
+    if (parseInt32(part, element))
+        return element >= 0 && element <= platform.maxElementIndex;
+    return part.empty() || equalsIgnoreCase(part, "L") || equalsIgnoreCase(part, "H");
 }
 
 int classifySymbolExpression(std::string_view text) {
@@ -186,6 +178,12 @@ std::string_view trimRight(std::string_view text) {
 
 std::string_view trim(std::string_view text) {
     return trimLeft(trimRight(text));
+}
+
+std::string upperCase(std::string_view text) {
+    std::string upper(text);
+    std::ranges::transform(upper, upper.begin(), toUpper);
+    return upper;
 }
 
 bool equalsIgnoreCase(std::string_view left, std::string_view right) {

@@ -5,7 +5,8 @@
 #include "assembler/text/character_set.h"
 
 #include <cstddef>
-#include <optional>
+#include <cstdint>
+#include <string>
 #include <string_view>
 
 struct AsmPlatform;
@@ -13,14 +14,17 @@ struct AsmPlatform;
 struct TokenDelimiters {
     // A token that begins with a double quote runs to the closing one and loses both; a backslash keeps the
     // character behind it from closing the token, and both stay.
-    static constexpr int QuotedTokens = 0;
-    static constexpr int PlainQuotes = 1;
+    // With PlainQuotes a quote is a character like any other.
+    enum Mode : uint8_t { QuotedTokens, PlainQuotes };
 
     CharacterSet characters; // if empty, only the text's end ends a token
-    int mode = QuotedTokens;
+    Mode mode = QuotedTokens;
 
     bool operator==(const TokenDelimiters &) const = default;
 };
+
+// What separates the operands of directives.
+inline constexpr TokenDelimiters operandDelimiters{" ,;"};
 
 class TokenIterator {
 public:
@@ -95,15 +99,8 @@ inline bool isDirective(std::string_view text) {
     return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
 }
 
-struct RegisterName {
-    char file; // 'I' or 'V'
-    uint32_t number;
-    std::optional<std::string_view> part; // what stands behind the point
-};
-
-// The register of the platform that a text names: I3, v3.L, V3.15.
-std::optional<RegisterName> parseRegisterName(std::string_view text, const AsmPlatform &platform);
-// Whether the text up to its first blank or comma, which registerText receives, names a register.
+// Whether the text up to its first blank or comma, which registerText receives, names a register of the
+// platform or a part of one: I3, v3.L, V3.15.
 bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform);
 
 // 1 for a symbol and a number, 2 for two symbols, 0 for everything else.
@@ -119,4 +116,8 @@ std::string_view trimRight(std::string_view text);
 constexpr char toUpper(char character) {
     return character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character;
 }
+std::string upperCase(std::string_view text);
 bool equalsIgnoreCase(std::string_view left, std::string_view right);
+constexpr bool isDigit(char character) {
+    return character >= '0' && character <= '9';
+}

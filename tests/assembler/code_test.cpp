@@ -242,7 +242,6 @@ TEST(Code, SymbolsBecomeRelocationsWhereTheirFieldLies) {
 
 TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
     const std::string jump = "47 19 00 ";
-    AsmOptions quiet;
     check({
         {"6540xx", "BRU.JMP I3\nNOP 4\nNOP\nNOP", "47 19 03 30 07 07 "},
         {"6540xx", "BRU.SWP I3, I4\nNOP 4\nNOP\nNOP", "87 90 31 00 30 07 07 "},

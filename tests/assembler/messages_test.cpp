@@ -1,6 +1,8 @@
 #include "assembler/messages/log_context.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
 #include <sstream>
 
 namespace {

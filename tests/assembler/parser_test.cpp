@@ -1,15 +1,22 @@
 #include "assembler/chips/platform.h"
 #include "assembler/source/parser.h"
 #include "assembler/source/preprocessor.h"
+#include "tests/assembler/test_folder.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 
 namespace {
+
+std::string hex(const std::vector<uint8_t> &bytes) {
+    std::string text;
+    for (uint8_t byte : bytes)
+        text.append({"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
+    return text;
+}
 
 struct Assembled {
     ObjectFile object;
@@ -22,10 +29,7 @@ struct Assembled {
             if (section.size() == 0)
                 continue;
             text += section.name + ":";
-            if (section.type == NoBitsSection)
-                text += std::to_string(section.size());
-            for (uint8_t byte : section.data)
-                text.append({"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
+            text += section.type == NoBitsSection ? std::to_string(section.size()) : hex(section.data);
             text += " ";
         }
         return text;
@@ -118,12 +122,11 @@ TEST(Parser, DataDirectives) {
 }
 
 TEST(Parser, IncludedBytes) {
-    namespace fs = std::filesystem;
-    fs::path folder = fs::path(::testing::TempDir()) / "bytes";
-    fs::create_directories(folder / "subfolder");
-    std::ofstream(folder / "x.bin") << "\xFF\n";
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.path / "subfolder");
+    std::ofstream(folder.path / "x.bin") << "\xFF\n";
     AsmOptions options;
-    options.includePaths = {folder.string()};
+    options.includePaths = {folder.path.string()};
     Assembled result =
         assemble(".data\n.incbin x.bin\n.align 4\na:\n.byte 1\n.incbin \"x.bin\"\n.incbin x.bin\n"
                  ".incbin subfolder\n.incbin",
@@ -132,7 +135,6 @@ TEST(Parser, IncludedBytes) {
     EXPECT_EQ(result.messages,
               ".incbin object name not defined at line 2\nFile <subfolder> not found at line 8\n"
               "Invalid syntax for .incbin - missing name file at line 9\n");
-    fs::remove_all(folder);
 }
 
 TEST(Parser, CodeLines) {
@@ -181,16 +183,15 @@ TEST(Parser, References) {
 
 TEST(Parser, Sections) {
     check({
-        {".code\n.data\n.byte 1\n.data .text\n.byte 2\n.section .text, \"ax\", @progbits\n.byte "
-         "3\n.data\n.byte 4",
+        {".code\n.data\n.byte 1\n.data .text\n.byte 2\n.section .text, \"ax\", @progbits\n.byte 3\n.data\n"
+         ".byte 4",
          ".text:03 .data:0104 .text:02 "},
-        {".section my sec\n.section\n.code 0X10\n.debug x\n.section a, aw\n.section a, \"q\"\n.section a, "
-         "\"\", \"@nobits\"",
+        {".section my sec\n.section\n.code 0X10\n.debug x\n.section a, aw\n.section a, \"q\"\n"
+         ".section a, \"\", \"@nobits\"",
          "",
          "Invalid section name at line 1\nInvalid section name at line 2\nInvalid section name at line 3\n"
-         "Invalid debug section name at line 4\nInvalid section flags at line 5\nInvalid section flags at "
-         "line 6\n"
-         "Invalid section type at line 7\n"},
+         "Invalid debug section name at line 4\nInvalid section flags at line 5\n"
+         "Invalid section flags at line 6\nInvalid section type at line 7\n"},
         {".data\n.byte 0\n.bss\n.byte 0\n.bss\n.data\n.byte 1\n.bss\n.code\n.bss\n.noload x",
          ".data:2 .data:01 ",
          "6: Section attribute already specified at line 5\n"
@@ -211,18 +212,17 @@ TEST(Parser, Alignment) {
         {".data\n.byte 1,2,3,4,5\n.align 8\n.byte 6\n.align 1\n.code\n.align 16",
          ".data:010203040500000006 "},
         {".data\n.align\n.align 0x10\n.align 16,0\n.align 0\n.align 12\n.align 2147483648", "",
-         "Invalid .align specificator at line 2\nInvalid .align specifier at line 3\nInvalid .align "
-         "specifier at line 4\n"
-         "Symbol 0 is not a power of two at line 5\nSymbol 12 is not a power of two at line 6\n"
-         "Invalid .align specifier at line 7\n"},
-        {".code\n.128\n.64\n.endb\n.64\n.128\n.endb\n.endb\n.lalign "
-         "x\n.data\n.64\n.128\n.endb\n.lalign\n.salign -1\n.salign",
+         "Invalid .align specificator at line 2\nInvalid .align specifier at line 3\n"
+         "Invalid .align specifier at line 4\nSymbol 0 is not a power of two at line 5\n"
+         "Symbol 12 is not a power of two at line 6\nInvalid .align specifier at line 7\n"},
+        {".code\n.128\n.64\n.endb\n.64\n.128\n.endb\n.endb\n.lalign x\n.data\n.64\n.128\n.endb\n.lalign\n"
+         ".salign -1\n.salign",
          "",
          "Already in a 128 Bit Block at line 3\nAlready in a 64 Bit Block at line 6\n"
          "No previous start of 128 or 64 bit block at line 8\n"
-         "Invalid alignment specificator (should be none) at line 9\n.64 found outside a .code section at "
-         "line 11\n"
-         ".128 found outside a .code section at line 12\n.endb found outside a .code section at line 13\n"
+         "Invalid alignment specificator (should be none) at line 9\n"
+         ".64 found outside a .code section at line 11\n.128 found outside a .code section at line 12\n"
+         ".endb found outside a .code section at line 13\n"
          ".lalign is valid for .code sections only at line 14\nInvalid .salign specificator at line 15\n"
          "Invalid .salign specificator at line 16\n"},
     });
@@ -257,29 +257,28 @@ TEST(Parser, Symbols) {
     EXPECT_EQ(describe("g"), (Expected{0, 0, NoType, GlobalBinding}));
 
     check({
-        {".global u\n.data d\na:\n.data e\nb:\n.size a\n.size a, b - a\n.size a, q - a\n.size a, 4*4\n.size "
-         "a, u - a",
+        {".global u\n.data d\na:\n.data e\nb:\n.size a\n.size a, b - a\n.size a, q - a\n.size a, 4*4\n"
+         ".size a, u - a",
          "",
-         "Invalid syntax at line 6\nSymbols from expression b - a are defined in different sections at line "
-         "7\n"
+         "Invalid syntax at line 6\n"
+         "Symbols from expression b - a are defined in different sections at line 7\n"
          "Symbol q not defined at line 8\nInvalid syntax at line 9\nSymbol u not defined at line 10\n"},
         {".weak a, .Lx, b\n.type a\n.type a, function\n.alias a\n.size ,4", "",
-         "Invalid weak symbol name.Lx at line 1\nInvalid syntax at line 2\nInvalid type attribute 'function' "
-         "at line 3\n"
-         "Invalid .alias arguments at line 4\nInvalid syntax at line 5\n"},
+         "Invalid weak symbol name.Lx at line 1\nInvalid syntax at line 2\n"
+         "Invalid type attribute 'function' at line 3\nInvalid .alias arguments at line 4\n"
+         "Invalid syntax at line 5\n"},
     });
 }
 
 TEST(Parser, Diagnostics) {
     check({
         {".foo 1\n.Text\n# 12 \"a.c\"\n.err stop here\n.cfi_sections .debug_frame", "",
-         "Unknown preprocessor directive \".foo\" at line 1\nUnknown preprocessor directive \".Text\" at "
-         "line 2\n"
-         "stop here at line 4\n"},
+         "Unknown preprocessor directive \".foo\" at line 1\n"
+         "Unknown preprocessor directive \".Text\" at line 2\nstop here at line 4\n"},
         {".data\n.byte 1 ; comment\n.nowarn 12;13\n.ascii \"a;b\"", ".data:613B62 ",
          "Non C-Style comment used at line 2\nNon C-Style comment used at line 3\n"},
-        {".nowarn 45, x, 44\n.data\n.byte 300, 1.0\n.nowarnend\n.byte 300\n.nowarnend\n.nowarn "
-         "low\n.nowarn\n.byte 300",
+        {".nowarn 45, x, 44\n.data\n.byte 300, 1.0\n.nowarnend\n.byte 300\n.nowarnend\n.nowarn low\n"
+         ".nowarn\n.byte 300",
          ".data:2C002C2C ",
          "44: Type mismatch from 'F32' to 'byte' at line 3\n"
          "45: Conversion from 'short' to 'byte', possible loss of data at line 5\n"
@@ -316,13 +315,6 @@ TEST(Parser, PrintedText) {
     EXPECT_EQ(::testing::internal::GetCapturedStdout(), "a\tb\nn 4\nn\norvaAsm: NOTE: Symbol <N> = <4>\n");
 }
 
-std::string hex(const std::vector<uint8_t> &bytes) {
-    std::string text;
-    for (uint8_t byte : bytes)
-        text.append({"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
-    return text;
-}
-
 TEST(Parser, Frames) {
     Assembled result =
         assemble(".code\n.fill 0x40\n.cfi_startproc\n.cfi_def_cfa_offset 0\n.fill 8\n"
@@ -344,16 +336,14 @@ TEST(Parser, Frames) {
     EXPECT_EQ(result.messages, "29: Missing .cfi_endproc at line 14\n");
 
     check({
-        {".cfi_endproc\n.cfi_offset I1,4\n.cfi_def_cfa_offset 4\n.cfi_def_cfa_offset x\n.cfi_offset "
-         "I32,4\n.cfi_offset I3.2,4\n"
-         ".cfi_offset I3\n.code\n.cfi_startproc\n.cfi_startproc",
+        {".cfi_endproc\n.cfi_offset I1,4\n.cfi_def_cfa_offset 4\n.cfi_def_cfa_offset x\n.cfi_offset I32,4\n"
+         ".cfi_offset I3.2,4\n.cfi_offset I3\n.code\n.cfi_startproc\n.cfi_startproc",
          "",
          "27: Invalid .cfi_endproc without .cfi_startproc at line 1\n"
          "28: Invalid .cfi_offset without .cfi_startproc at line 2\n"
-         "26: Invalid .cfi_def_cfa_offset without .cfi_startproc at line 3\nInvalid offset specifier at line "
-         "4\n"
-         "Invalid register name at line 5\nInvalid register name at line 6\nInvalid offset specifier at line "
-         "7\n"
+         "26: Invalid .cfi_def_cfa_offset without .cfi_startproc at line 3\n"
+         "Invalid offset specifier at line 4\nInvalid register name at line 5\n"
+         "Invalid register name at line 6\nInvalid offset specifier at line 7\n"
          "29: Missing .cfi_endproc at line 10\n29: Missing .cfi_endproc\n"},
     });
 }
@@ -368,9 +358,9 @@ std::string describe(const std::vector<LineRow> &rows) {
 }
 
 TEST(Parser, LineRows) {
-    Assembled result = assemble(".code\n.file 1 \"src/a.c\"\nf:\n.loc 1 10 0 prologue_end is_stmt "
-                                "0\nNOP\n.loc 1 11 3\n.loc 1 12 3 basic_block\n"
-                                "NOP\n.Lfunc_end0:\n.loc 1 20 0 is_stmt 1\nNOP\n.loc 1 21 0");
+    Assembled result = assemble(".code\n.file 1 \"src/a.c\"\nf:\n.loc 1 10 0 prologue_end is_stmt 0\nNOP\n"
+                                ".loc 1 11 3\n.loc 1 12 3 basic_block\nNOP\n.Lfunc_end0:\n"
+                                ".loc 1 20 0 is_stmt 1\nNOP\n.loc 1 21 0");
     EXPECT_EQ(result.messages, "");
     uint32_t nop = result.section(".text").size() / 3;
     EXPECT_EQ(describe(result.object.lineRows), "0+0=1:1 1+0=1:10n/4 1+" + std::to_string(nop) +
@@ -387,17 +377,16 @@ TEST(Parser, LineRows) {
     EXPECT_EQ(assemble(".code\nNOP\n.file 1 \"f\"\nf:").symbol("f").value, nop);
     check({
         {".file\n.file \"a.c\"\n.file 1\n.file 2 \"a.c\"\n.file 1 a.c\n.file 1 b.c", "",
-         "Invalid syntax for .file - missing name file at line 1\nInvalid syntax for .file - missing name "
-         "file at line 3\n"
-         "unassigned file number 1 at line 4\nfile number 1 already allocated at line 6\n"},
+         "Invalid syntax for .file - missing name file at line 1\n"
+         "Invalid syntax for .file - missing name file at line 3\nunassigned file number 1 at line 4\n"
+         "file number 1 already allocated at line 6\n"},
         {".file 1 a.c\n.loc 2 1 1\n.loc 1\n.loc 1 1\n.loc 1 1 1 is_stmt 2\n.loc 1 1 1 x\n.loc 1 7 1\nnop ; x",
          "",
-         "Invalid file number for .file - out of range at line 2\n33: Invalid line number in .loc directive "
-         "at line 3\n"
+         "Invalid file number for .file - out of range at line 2\n"
+         "33: Invalid line number in .loc directive at line 3\n"
          "34: Invalid line column in .loc directive at line 4\n"
-         "Value must be an unsigned integer for (.loc) isa argument at line 5\nUnknown .loc subdirective at "
-         "line 6\n"
-         "Non C-Style comment used in file <a.c> at line 7\n"},
+         "Value must be an unsigned integer for (.loc) isa argument at line 5\n"
+         "Unknown .loc subdirective at line 6\nNon C-Style comment used in file <a.c> at line 7\n"},
     });
 }
 

@@ -1,5 +1,6 @@
 #include "assembler/chips/platform.h"
 #include "assembler/source/preprocessor.h"
+#include "tests/assembler/test_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -76,14 +77,14 @@ TEST(SourceReader, CommentsAndWhiteSpace) {
 }
 
 TEST(SourceReader, FileCutShortBetweenTwoReadings) {
-    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "cut_short.s";
+    const TestFolder folder;
+    const std::filesystem::path path = folder.path / "cut_short.s";
     std::ofstream(path) << "nop" << std::string(500'000, '\n');
     Log::LogContext log;
     SourceReader reader(log);
     ASSERT_TRUE(reader.openFile(path.string()));
     std::filesystem::resize_file(path, 10);
     EXPECT_THROW(reader.skipAll(), std::runtime_error);
-    std::filesystem::remove(path);
 }
 
 TEST(Preprocessor, Symbols) {
@@ -148,9 +149,9 @@ TEST(Preprocessor, Macros) {
          "Invalid macro name(_m) at line 1\nMacro name is empty at line 3\n"
          "Duplicate or invalid msacro name(m) at line 7\n"},
         {".purgem m x\n.purgem m\n.endm\n.exitm\n.macro m", "",
-         "Invalid .purgem syntax at line 1\nMacro m not defined at line 2\nUnexpected .endm directive at "
-         "line 3\n"
-         "Unexpected .exitm directive at line 4\nEOF inside a macro definition at line 5\n"},
+         "Invalid .purgem syntax at line 1\nMacro m not defined at line 2\n"
+         "Unexpected .endm directive at line 3\nUnexpected .exitm directive at line 4\n"
+         "EOF inside a macro definition at line 5\n"},
         {".macro a\n.macro b\n.endm\nx\n.endm", "4:x\n",
          "Nested macros not allowed at line 1\nUnexpected .endm directive at line 5\n"},
     });
@@ -161,8 +162,8 @@ TEST(Preprocessor, Conditionals) {
         {".if 0\na\n.elseif 1\nb\n.elseif 1\nc\n.else\nd\n.endif\ne", "4:b\n10:e\n"},
         {".if 0\n.if 1/0\na\n.else\nb\n.endif\n.set X 1\n.endif\nX", "9:X\n"},
         {".set N 2\n.if N == 2\na\n.else\nb\n.endif", "3:a\n"},
-        {".ifge -1\na\n.endif\n.iflt -1\nb\n.endif\n.ifgt 0\nc\n.endif\n.ifle 0\nd\n.endif\n.ifeq "
-         "0\ne\n.endif",
+        {".ifge -1\na\n.endif\n.iflt -1\nb\n.endif\n.ifgt 0\nc\n.endif\n.ifle 0\nd\n.endif\n.ifeq 0\ne\n"
+         ".endif",
          "5:b\n11:d\n14:e\n"},
         {".if\na\n.endif\n.if X\nb\n.endif\n.ifeq 1/0\nc\n.endif", "8:c\n",
          "Empty expression at line 1\nInvalid operator X at line 4\nDivision by zero at line 7\n"},
@@ -175,8 +176,8 @@ TEST(Preprocessor, Conditionals) {
         {".ifdef V0\na\n.endif\n.ifdef .set\nb\n.endif\n.ifndef NONE\nc\n.endif\n.ifdef BRU.BRA\nd\n.endif",
          "2:a\n8:c\n"},
         {".ifdef 9a\n.endif\n.ifdef (X)\n.endif\n.ifnotdef\n.endif", "",
-         "Invalid symbol - starts with a number at line 1\nInvalid .ifdef syntax. Please specify a symbol at "
-         "line 3\n"
+         "Invalid symbol - starts with a number at line 1\n"
+         "Invalid .ifdef syntax. Please specify a symbol at line 3\n"
          "Invalid .ifndef/.ifnotdef syntax. Please specify a symbol at line 5\n"},
         {".if 0\n.else\na\n.else\nb\n.endif\n.endif x\n.else\n.elseif", "3:a\n",
          "duplicate .else directive at line 4\nInvalid .endif syntax at line 7\nToo many .endif s at line 7\n"
@@ -233,10 +234,10 @@ TEST(SourceReader, BigSources) {
     Result result = preprocess(source);
     EXPECT_TRUE(result.lines == expected);
     EXPECT_EQ(result.messages, "");
-    std::filesystem::path file = std::filesystem::path(::testing::TempDir()) / "big.s";
+    const TestFolder folder;
+    const std::filesystem::path file = folder.path / "big.s";
     std::ofstream(file) << source;
     EXPECT_TRUE(preprocess({}, {}, file.c_str()).lines == expected);
-    std::filesystem::remove(file);
 
     result = preprocess(source + "\x7F");
     EXPECT_EQ(result.errors, 1);
@@ -245,17 +246,12 @@ TEST(SourceReader, BigSources) {
 
 // Each of these would go on for ever, or until the memory is gone.
 TEST(Preprocessor, RunawaySources) {
-    const Case cases[] = {
+    check({
         {".macro m\nm\n.endm\nm\nx", "5:x\n", "Macro calls are nested more than 100000 deep at line 4\n"},
         {".macro m\nm\nm\n.endm\nm\nx", "6:x\n", "Macro calls are nested more than 100000 deep at line 5\n"},
         {".macro m a\nm \\a\\a\n.endm\nm 12345678\nx", "5:x\n",
          "Repeats, macros and symbols make more than 256 MiB of source at line 4\n"},
-    };
-    for (const Case &test : cases) {
-        Result result = preprocess(test.source);
-        EXPECT_EQ(result.lines, test.lines) << test.source;
-        EXPECT_EQ(result.messages, test.messages) << test.source;
-    }
+    });
     std::string crossed = ".irp x, " + std::string(100'000, 'v') + "\n";
     for (int use = 0; use < 50'000; ++use)
         crossed += "\\x";
@@ -270,12 +266,9 @@ TEST(Preprocessor, RunawaySources) {
 }
 
 TEST(Preprocessor, Includes) {
-    namespace fs = std::filesystem;
-    fs::path folder = fs::temp_directory_path() /
-                      ("includes-" + std::to_string(::testing::UnitTest::GetInstance()->random_seed()) + "-" +
-                       std::to_string(getpid()));
-    fs::create_directories(folder / "inc");
-    auto write = [&folder](const char *name, std::string_view text) { std::ofstream(folder / name) << text; };
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.path / "inc");
+    auto write = [&](const char *name, std::string_view text) { std::ofstream(folder.path / name) << text; };
     write("main.s",
           ".include \"one.inc\"\nN\n.include two.inc\n.include missing.inc\n.include\n.include \"one\nlast");
     write("one.inc", ".set N 4\nfirst\n");
@@ -286,11 +279,12 @@ TEST(Preprocessor, Includes) {
     write("end.inc", "a\n.END\n");
 
     AsmOptions options;
-    options.includePaths = {(folder / "inc").string()};
+    options.includePaths = {(folder.path / "inc").string()};
     auto run = [&](const char *name) {
-        Result result = preprocess({}, options, (folder / name).c_str());
-        for (size_t found; (found = result.messages.find(folder.string() + "/")) != std::string::npos;)
-            result.messages.erase(found, folder.string().size() + 1);
+        Result result = preprocess({}, options, (folder.path / name).c_str());
+        const std::string prefix = folder.path.string() + "/";
+        for (size_t found; (found = result.messages.find(prefix)) != std::string::npos;)
+            result.messages.erase(found, prefix.size());
         return result;
     };
     Result result = run("main.s");
@@ -307,7 +301,6 @@ TEST(Preprocessor, Includes) {
     EXPECT_EQ(result.messages, "Files are included more than 200 deep in file <self.s> at line 2\n"
                                "Files are included more than 200 deep in file <self.s> at line 3\n");
     EXPECT_EQ(run("end.s").messages, "WARNING 32: .END found in included file end.inc at line 2\n");
-    fs::remove_all(folder);
 }
 
 } // namespace

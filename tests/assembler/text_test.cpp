@@ -2,6 +2,7 @@
 #include "assembler/text/numbers.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
+#include "tests/assembler/test_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -185,10 +186,10 @@ TEST(Paths, TextArithmetic) {
 }
 
 TEST(Paths, FindsFilesButNotFolders) {
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "find_include";
-    std::filesystem::create_directories(folder / "inc" / "sub.s");
-    std::ofstream(folder / "inc" / "x.s") << "NOP";
-    const std::string inc = (folder / "inc").string();
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.path / "sub.s");
+    std::ofstream(folder.path / "x.s") << "NOP";
+    const std::string inc = folder.path.string();
 
     EXPECT_EQ(resolvePath("/tmp\\x.s"), std::filesystem::weakly_canonical("/tmp/x.s"));
     EXPECT_TRUE(canOpenFile(inc + "\\x.s"));
@@ -197,7 +198,6 @@ TEST(Paths, FindsFilesButNotFolders) {
     EXPECT_EQ(findIncludeFile("sub.s", {inc}, ""), std::nullopt);
     EXPECT_EQ(findIncludeFile("", {inc}, inc), std::nullopt);
     EXPECT_EQ(findIncludeFile(std::string(5000, 'x'), {inc}, inc), std::nullopt);
-    std::filesystem::remove_all(folder);
 }
 
 TEST(Chips, AcceptedNames) {

@@ -28,8 +28,8 @@ extern "C" {
  * An empty result is a null pointer with size 0; no result ends in a zero byte. Results belong to the
  * library.
  *
- * Returns 0 if all went well, else the number of errors, 1 if the arguments were rejected, or -1 if the run
- * broke off. */
+ * Returns 0 if all went well, else the number of errors, 1 if the arguments were rejected or there was no
+ * memory for the messages, or -1 if the run broke off. */
 int32_t process(int32_t argc, const char *const *argv, const char *inText, uint32_t inLen,
                 const char **outData, uint64_t *outSize, const char **logData, uint64_t *logSize);
 

@@ -1,5 +1,6 @@
 #include "data_file.h"
 
+#include <algorithm>
 #include <charconv>
 #include <fstream>
 #include <sstream>

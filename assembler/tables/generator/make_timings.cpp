@@ -1,7 +1,6 @@
 #include "make_tables.h"
 
 #include "arrays.h"
-#include "assembler/tables/timings.h"
 #include "data_file.h"
 #include "registry.h"
 

@@ -1,4 +1,4 @@
-// What the command line of one run asks for. Only the command line writes it.
+// What the command line of one run asks for. Every room may read it, only the driver writes it.
 #pragma once
 
 #include "assembler/chips/chip_version.h"
@@ -24,7 +24,7 @@ struct AsmOptions {
     bool keepOutput = false;     // write the object although errors were reported
     bool noSlotAllPromo = false; // don't align labels by widening a bundle to the general layout
     bool noSPrefixing = false;   // section names as written, without "S."
-    int32_t codeAlignment = 16;  // in bytes
+    uint32_t codeAlignment = 16; // in bytes: what a branch fetches in a cycle. No switch changes it
     bool noCompressedNOPs = false;
     bool noFinalSlotCompression = false;
     bool debugInfo = false; // line information for the assembly source itself
@@ -34,7 +34,7 @@ struct AsmOptions {
     int32_t relocBase = 200; // added to the type numbers of relocations
     bool armTarget = false;
     uint16_t elfMachine = 2;
-    std::optional<int32_t> forceDelaySlots; // 0 to 11
+    std::optional<int32_t> forceDelaySlots; // 0 to MaximumDelaySlots
     std::optional<int32_t> forceLoadDelay;
     std::vector<std::string> includePaths = {"."};
     bool suggest = false;      // accepted, without effect
