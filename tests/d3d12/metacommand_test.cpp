@@ -120,7 +120,8 @@ protected:
     int32_t create(uint32_t index, uint64_t size) {
         destroy();
         const VpuGuid id = commandId(index);
-        const int32_t result = VpuCreateMetaCommand(device, &id, creation.data(), size, handle);
+        const void *data = size ? creation.data() : nullptr;
+        const int32_t result = VpuCreateMetaCommand(device, &id, data, size, handle);
         exists = result == 0;
         return result;
     }

@@ -26,7 +26,7 @@ metacommand_cache_key::metacommand_cache_key(uint32_t catalogIndex, std::span<co
     const size_t length = std::max<size_t>(expected, 4);
     std::byte *at = storage_ + IndexAt;
     std::memcpy(at, &catalogIndex, 4);
-    std::memcpy(at + 4, creation.data(), given);
+    std::ranges::copy(creation.first(given), at + 4);
     std::memset(at + 4 + given, 0, length - given);
     const uint64_t hash = hashWords(at, (4 + length) / 4);
     std::memcpy(at + 4 + length, &hash, 8);
