@@ -123,7 +123,7 @@ void execute(metacommand &command, VpuCommandList &list, std::span<const std::by
     auto resolve = [&](size_t record) {
         return resolve_address(command.device.generation, handleAt(block, record));
     };
-    std::array<uint64_t, 3> inputs, outputs;
+    std::array<uint64_t, RecordList::Capacity> inputs, outputs;
     std::ranges::transform(kind.executionInputs, inputs.begin(), resolve);
     std::ranges::transform(kind.executionOutputs, outputs.begin(), resolve);
     const execute_record record{

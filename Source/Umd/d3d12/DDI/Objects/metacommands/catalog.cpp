@@ -1,5 +1,6 @@
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/catalog.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace D3D12 {
@@ -51,6 +52,9 @@ constexpr MetacommandKind kinds[] = {
     /* 37 */ {nullptr,                                   "metacommand_element_wise_multiply_add"},
 };
 // clang-format on
+
+static_assert(std::ranges::max(kinds, {}, &MetacommandKind::creationSize).creationSize ==
+              largestCreationSize);
 
 } // namespace
 

@@ -11,6 +11,8 @@ namespace D3D12 {
 // Records of an application's block, by number.
 class RecordList {
 public:
+    static constexpr size_t Capacity = 9;
+
     constexpr RecordList(std::initializer_list<uint8_t> records) {
         for (uint8_t record : records)
             records_[count_++] = record;
@@ -21,7 +23,7 @@ public:
     constexpr bool empty() const { return !count_; }
 
 private:
-    uint8_t records_[9] = {};
+    uint8_t records_[Capacity] = {};
     uint8_t count_ = 0;
 };
 
@@ -37,6 +39,8 @@ struct MetacommandKind {
     // Of the dependency-graph nodes, whose execution block goes to the composer as it is; otherwise 0.
     uint32_t executionBlockSize = 0;
 };
+
+constexpr size_t largestCreationSize = 2648; // of all kinds
 
 // All kinds, by catalog index.
 std::span<const MetacommandKind> metacommandKinds();

@@ -19,10 +19,9 @@ public:
     std::span<const std::byte> creation() const;
 
 private:
-    static constexpr size_t LargestCreation = 2648;
     static constexpr size_t IndexAt = 4; // puts the creation structure on a multiple of 8
 
-    alignas(8) std::byte storage_[IndexAt + 4 + LargestCreation + 8];
+    alignas(8) std::byte storage_[IndexAt + 4 + largestCreationSize + 8];
     size_t size_;
     size_t creationSize_;
 };
