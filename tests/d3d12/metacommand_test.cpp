@@ -444,6 +444,11 @@ TEST_F(Binding, RecordsNothingWithoutItsObjects) {
     EXPECT_EQ(VpuExecuteMetaCommand(nullptr, handle, block, sizeof block), invalid);
     EXPECT_EQ(VpuExecuteMetaCommand(&list, nullptr, block, sizeof block), invalid);
     EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, nullptr, sizeof block), invalid);
+    uint32_t &index = reinterpret_cast<metacommand *>(handle)->catalogIndex;
+    index = 38;
+    EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), notSupported);
+    EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), notSupported);
+    index = 4;
     list.openAnswer = -6;
     EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), -6);
     list.OpenBuffer = nullptr;

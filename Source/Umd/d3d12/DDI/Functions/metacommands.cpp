@@ -48,7 +48,11 @@ int32_t record(Recorder recorder, VpuCommandList *list, void *handle, const void
     return guarded([&] {
         if (!list || !list->Device || !list->OpenBuffer)
             return TORVEN::E_INVALIDARG;
-        recorder(reinterpret(list->Device->generation, handle), *list, block(data, size));
+        metacommand &command = reinterpret(list->Device->generation, handle);
+        // The object lies in the host's memory, where anything may have been written over it.
+        if (command.catalogIndex >= metacommandKinds().size())
+            return TORVEN::E_NOT_SUPPORTED;
+        recorder(command, *list, block(data, size));
         return TORVEN::S_OK;
     });
 }
