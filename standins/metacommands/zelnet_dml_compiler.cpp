@@ -18,15 +18,12 @@ constexpr uint32_t beginGraphNode = 2, endGraphNode = 3, cast = 14;
 ENTRY uint32_t CreateMetaCommandPlan(uint32_t catalogIndex, uint64_t id, const void *creation,
                                      uint32_t creationSize, void *plan, uint64_t *planSize) {
     constexpr uint32_t unknownType = 1;
-    // A cast needs no plan when both tensors have the same data type.
-    uint64_t types[2] = {0, 1};
     if (creationSize > 1 && !std::memcmp(creation, "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", 8))
         return unknownType;
-    if (catalogIndex == cast) {
-        std::memcpy(&types[0], creation, 8);
-        std::memcpy(&types[1], static_cast<const char *>(creation) + 248, 8);
-    }
-    *planSize = types[0] == types[1] ? 0 : sizeof(PlanHeader) + creationSize;
+    // A cast needs no plan when both tensors have the same data type.
+    const bool isEmpty =
+        catalogIndex == cast && !std::memcmp(creation, static_cast<const char *>(creation) + 248, 8);
+    *planSize = isEmpty ? 0 : sizeof(PlanHeader) + creationSize;
     if (plan && *planSize) {
         const PlanHeader header{catalogIndex, creationSize, id};
         std::memcpy(plan, &header, sizeof header);
