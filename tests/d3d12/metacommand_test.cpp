@@ -254,14 +254,16 @@ TEST_F(Metacommand, RefusesWhatItCannotCreate) {
     EXPECT_EQ(runtime.stores, 0);
 
     const VpuDeviceCallbacks callbacks = runtime.callbacks();
-    VpuDevice *withoutCompiler;
-    ASSERT_EQ(VpuOpenDevice(VPU_HDW, &callbacks, &withoutCompiler), 0);
-    VpuSetPlanCache(VPU_HDW, Runtime::findPlan, Runtime::storePlan, 0);
-    std::swap(device, withoutCompiler);
-    EXPECT_EQ(create(4), notSupported);
-    std::swap(device, withoutCompiler);
-    VpuSetPlanCache(VPU_HDW, nullptr, nullptr, 0);
-    VpuCloseDevice(withoutCompiler);
+    for (VpuGeneration generation : {VPU_HDW, VPU_QMX}) {
+        VpuDevice *withoutCompiler;
+        ASSERT_EQ(VpuOpenDevice(generation, &callbacks, &withoutCompiler), 0);
+        VpuSetPlanCache(generation, Runtime::findPlan, Runtime::storePlan, 0);
+        std::swap(device, withoutCompiler);
+        EXPECT_EQ(create(4), notSupported);
+        std::swap(device, withoutCompiler);
+        VpuSetPlanCache(generation, nullptr, nullptr, 0);
+        VpuCloseDevice(withoutCompiler);
+    }
 }
 
 TEST_F(Metacommand, NamesTheClassInItsExceptions) {
@@ -397,7 +399,8 @@ TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
     standins::CommandList list(device);
     const uint64_t unknownMemory[2] = {0x7777000, 0x40};
     std::memcpy(runtime.memory(heapGpu) + 64 * 2, unknownMemory, 16);
-    block[0] = add(runtime.allocate(0x20000, 64, VPU_ALLOCATION_UNMAPPED)).GpuBase;
+    VpuAllocation unmapped = add(runtime.allocate(0x20000, 64, VPU_ALLOCATION_UNMAPPED));
+    block[0] = unmapped.GpuBase;
     std::memcpy(runtime.memory(0x20000), unknownMemory, 16);
     block[1] = 3;             // in no heap, and a small number is no CPU address
     block[3] = descriptor(3); // a CPU address is taken as it is
@@ -409,6 +412,13 @@ TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
     record.slots[3] = slot(3);
     EXPECT_EQ(std::memcmp(&record, &list.composer.initializations.at(0).record, sizeof record), 0);
 
+    // With a CPU address too, the device's own memory isn't read and an unmapped heap binds no descriptor.
+    const uint64_t cpuBase = slot(0).cpuAddress;
+    add({0x7777000, 0x7777000, cpuBase, 0x40, VPU_ALLOCATION_DEVICE_ONLY});
+    ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
+    EXPECT_EQ(std::memcmp(&record, &list.composer.initializations.at(1).record, sizeof record), 0);
+    unmapped.CpuBase = cpuBase;
+    add(unmapped);
     ASSERT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), 0);
     const standins::Execution &execution = list.composer.executions.at(0);
     EXPECT_EQ(execution.inputs, std::vector<uint64_t>{0});
@@ -456,7 +466,7 @@ TEST_F(Binding, RecordsNothingWithoutItsObjects) {
     EXPECT_TRUE(list.composer.executions.empty());
 }
 
-TEST_F(Binding, ExecutesInABufferOfTheRightEngine) {
+TEST_F(Binding, RecordsInABufferOfTheRightEngine) {
     ASSERT_EQ(create(4), 0);
     standins::CommandList list(device);
     struct {
@@ -471,6 +481,13 @@ TEST_F(Binding, ExecutesInABufferOfTheRightEngine) {
         EXPECT_EQ(list.buffers, row.opened);
         EXPECT_TRUE(list.EngineMask & 4);
     }
+
+    // Initialisation needs a buffer of any engine, and opens it for a command without a plan too.
+    standins::CommandList fresh(device);
+    reinterpret_cast<metacommand *>(handle)->plan.clear();
+    EXPECT_EQ(VpuInitializeMetaCommand(&fresh, handle, block, sizeof block), 0);
+    EXPECT_EQ(fresh.buffers, 1);
+    EXPECT_TRUE(fresh.composer.initializations.empty());
 }
 
 TEST(Allocations, AreFoundWhereTheyOverlap) {
