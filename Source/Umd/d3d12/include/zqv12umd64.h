@@ -5,8 +5,8 @@
  * device. Every function may be called on any thread; a command list is recorded by one thread at a time.
  *
  * Results are HRESULTs: 0 for success, 0x80070057 for an invalid argument, 0x887A0004 for a command that is
- * unknown or that the generation doesn't support, 0x80004005 when the metacommand library failed, or what
- * your own callback answered. */
+ * unknown or that the generation doesn't support, 0x80004005 when the metacommand library failed, 0x8007000E
+ * when memory ran out, or what your own callback answered. */
 #ifndef ZQV12UMD64_H
 #define ZQV12UMD64_H
 
@@ -41,6 +41,7 @@ typedef struct VpuAllocation {
 
 typedef struct VpuDeviceCallbacks {
     void *RuntimeDevice; /* first argument of all of these and of the plan cache's */
+    /* Makes an allocation readable until Unlock, and answers 0; any other answer fails the initialisation. */
     int32_t (*Lock)(void *runtimeDevice, uint64_t allocation, void **cpuBase);
     void (*Unlock)(void *runtimeDevice, uint64_t allocation);
 } VpuDeviceCallbacks;
