@@ -65,12 +65,15 @@ TEST_F(Dump, Image) {
 }
 
 TEST_F(Dump, AfterABuildItExplainsAddresses) {
-    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP | BP_FLAG_DUMP_INFERENCE);
-    const uint64_t input = 0x5000;
+    const std::string twoInputs =
+        edited(kernelNetwork, "net_input: [ -> net_input: [{dimensions: [1, 16], strides: [1, 16, 1], "
+                              "locale: ProgrammableInput, locale_index: [0]}, ");
+    const Parser parser(blobOf(twoInputs), BP_FLAG_JRP | BP_FLAG_DUMP_INFERENCE);
+    const uint64_t inputs[] = {0x5000, 0x4000};
     bp_buffer_info_t info = {};
     info.scratch = 0x3000;
-    info.inputs = &input;
-    info.input_count = 1;
+    info.inputs = inputs;
+    info.input_count = 2;
     info.output_count = 1; // the array isn't there
     parser.filled(BP_BUFFER_INFERENCE, &info);
     expectLines(takeFile("dump.txt"),

@@ -1,4 +1,4 @@
-// Small blobs that ask for large amounts of work or memory.
+// What verification lets through, above all of small blobs that ask for large amounts of work or memory.
 #include "support.h"
 
 #include <gtest/gtest.h>
@@ -19,6 +19,13 @@ Bytes finish(FlatBufferBuilder &builder, Offset<GraphFile> root) {
 template <typename T>
 auto repeated(FlatBufferBuilder &builder, Offset<T> table, size_t count) {
     return builder.CreateVector(std::vector<Offset<T>>(count, table));
+}
+
+TEST(Limits, NumbersMayLieAtAnyAddress) {
+    Bytes blob = blobOf("{header: {f4: 1, f5: 1}}");
+    const auto *header = reinterpret_cast<const flatbuffers::Table *>(GetGraphFile(blob.data())->header());
+    blob[header->GetVTable() + GraphHeader::VT_F4 - blob.data()]++;
+    EXPECT_EQ(Parser(blob, 0).created(), BP_RESULT_SUCCESS);
 }
 
 TEST(Limits, ListsHaveAGreatestLength) {

@@ -206,6 +206,11 @@ TEST(Merge, WrongArguments) {
     EXPECT_EQ(Merged({crowded.get()}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
     reinterpret_cast<nn::HostParsedInference *>(crowded.image.data())->mapped_inference_count = 0;
     EXPECT_EQ(Merged({crowded.get()}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+
+    Item placed(minimalNetwork);
+    placed.info.inference = 0x10000000;
+    placed.image = placed.parser.filled(BP_BUFFER_INFERENCE, &placed.info);
+    EXPECT_EQ(Merged({placed.get()}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
 }
 
 } // namespace

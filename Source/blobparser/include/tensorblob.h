@@ -32,7 +32,7 @@ typedef uint32_t __bp_result_t;
 #define BP_FLAG_BINARY_DATA 0x1u              /* without BP_FLAG_JRP: read the constants */
 #define BP_FLAG_JRP 0x2u                      /* generation 3, with all buffer kinds; the blob's kind is 2 */
 #define BP_FLAG_DUMP_INFERENCE 0x4u           /* write "dump.txt" after building an image */
-#define BP_FLAG_RELAXED_KERNELS 0x8u          /* accept barriers without producers or consumers */
+#define BP_FLAG_RELAXED_KERNELS 0x8u          /* accept unused barriers, and kernels without barriers */
 #define BP_FLAG_PATCH_ACTIVATIONS 0x20u       /* patch entries for activations, too; marks their places */
 #define BP_FLAG_PATCH_WEIGHTS 0x40u           /* patch entries for weights, too; marks their places */
 #define BP_FLAG_SINGLE_COPY 0x80u             /* one copy of the network, also if it uses one slice only */

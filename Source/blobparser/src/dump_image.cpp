@@ -6,6 +6,8 @@
 #include <bit>
 #include <cinttypes>
 #include <cstring>
+#include <iterator>
+#include <map>
 #include <optional>
 
 namespace bp {
@@ -52,10 +54,31 @@ private:
     const uint8_t *data_;
 };
 
+// Tensors by the address they start at: there can be as many of them as transfers that look for theirs.
+class tensor_map_t {
+public:
+    explicit tensor_map_t(const std::vector<Window> &tensors) : tensors_(tensors) {
+        for (size_t i = 0; i < tensors.size(); i++)
+            starts_.emplace(tensors[i].address, i);
+    }
+
+    // The number of the tensor that has the address.
+    std::optional<size_t> find(uint64_t address) const {
+        const auto next = starts_.upper_bound(address);
+        if (next == starts_.begin() || !tensors_[std::prev(next)->second].contains(address))
+            return std::nullopt;
+        return std::prev(next)->second;
+    }
+
+private:
+    const std::vector<Window> &tensors_;
+    std::map<uint64_t, size_t> starts_;
+};
+
 class image_printer_t {
 public:
     image_printer_t(text_file_t &file, const image_dump_context_t &context, const checked_image_t &image)
-        : file_(file), context_(context), image_(image) {}
+        : file_(file), context_(context), image_(image), inputs_(context.inputs), outputs_(context.outputs) {}
 
     void print();
 
@@ -91,8 +114,6 @@ private:
     void print_link(int level, uint64_t address);
     void print_source(int level, uint64_t address);
     void print_destination(int level, uint64_t address);
-    // Returns whether one of the buffers has the address.
-    bool print_tensor(int level, const char *label, const std::vector<Window> &tensors, uint64_t address);
 
     template <typename Record>
     void print_array(int level, uint64_t offset, uint64_t count) {
@@ -116,6 +137,8 @@ private:
     text_file_t &file_;
     const image_dump_context_t &context_;
     const checked_image_t &image_;
+    const tensor_map_t inputs_;
+    const tensor_map_t outputs_;
 };
 
 void image_printer_t::print() {
@@ -198,22 +221,11 @@ void image_printer_t::print_link(int level, uint64_t address) {
         hex(level, ".link_address              : ", address);
 }
 
-bool image_printer_t::print_tensor(int level, const char *label, const std::vector<Window> &tensors,
-                                   uint64_t address) {
-    for (size_t i = 0; i < tensors.size(); i++) {
-        if (tensors[i].contains(address)) {
-            file_.print("%*s%s%zu, offset:%" PRIu64 "\n", 4 * level, "", label, i,
-                        address - tensors[i].address);
-            return true;
-        }
-    }
-    return false;
-}
-
 void image_printer_t::print_source(int level, uint64_t address) {
-    if (print_tensor(level, ".src (input index)            : ", context_.inputs, address))
-        return;
-    if (context_.constants.contains(address))
+    if (const auto tensor = inputs_.find(address))
+        file_.print("%*s.src (input index)            : %zu, offset:%" PRIu64 "\n", 4 * level, "", *tensor,
+                    address - context_.inputs[*tensor].address);
+    else if (context_.constants.contains(address))
         hex(level, ".src (weights offset)      : ", address - context_.constants.address);
     else if (context_.scratch.contains(address))
         hex(level, ".src (scratch offset)      : ", address - context_.scratch.address);
@@ -222,9 +234,10 @@ void image_printer_t::print_source(int level, uint64_t address) {
 }
 
 void image_printer_t::print_destination(int level, uint64_t address) {
-    if (print_tensor(level, ".dst   (ouput index)       : ", context_.outputs, address))
-        return;
-    if (context_.scratch.contains(address))
+    if (const auto tensor = outputs_.find(address))
+        file_.print("%*s.dst   (ouput index)       : %zu, offset:%" PRIu64 "\n", 4 * level, "", *tensor,
+                    address - context_.outputs[*tensor].address);
+    else if (context_.scratch.contains(address))
         hex(level, ".dst (scratch offset)      : ", address - context_.scratch.address);
     else if (context_.constants.contains(address))
         hex(level, ".dst (weights offset)      : ", address - context_.constants.address);

@@ -42,7 +42,10 @@ struct item_t {
           head(reinterpret_cast<const HostParsedInference *>(image)) {
         if (!image || head->mapped_inference_count == 0 || !item.patch_table_size || !item.kernel_data_size)
             fail_argument();
-        mapped = at<MappedInference>(head->mapped_inference_address);
+        // The addresses of an image built for another place would lead out of it.
+        if (head->mapped_inference_address != firstMappedInference)
+            fail_argument();
+        mapped = at<MappedInference>(firstMappedInference);
         if (item.patch_table)
             patches = {static_cast<const AddressPatchEntry *>(item.patch_table),
                        *item.patch_table_size / sizeof(AddressPatchEntry)};
