@@ -132,6 +132,8 @@ TEST_F(Transfer, SidesAreBroughtIntoTheSamePlanes) {
         EXPECT_EQ(descriptor.src_plane_stride, test.planeStrides[0]) << &test - cases;
         EXPECT_EQ(descriptor.dst_plane_stride, test.planeStrides[1]) << &test - cases;
     }
+    const char fourPlanes[] = "dimensions: [1, 4, 2, 8], strides: [1, 512, 128, 16, 1]";
+    EXPECT_EQ(createResult(network(planes, fourPlanes)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
 }
 
 TEST_F(Transfer, DecompressionIsOneDimensional) {

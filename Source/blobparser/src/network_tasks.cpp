@@ -57,6 +57,9 @@ DmaTransaction transferBetween(TransferShape source, TransferShape destination, 
         planes = std::max(planesOf(destination), 1u);
     if (planes == 0 || source.total_length % planes)
         bp::fail_format();
+    // The engine steps through the planes of both sides together.
+    if (sourceHasPlanes && destinationHasPlanes && planesOf(destination) != planes)
+        bp::fail_format();
     const uint32_t planeLength = source.total_length / planes;
     if (decompress) {
         for (const TransferShape &shape : {source, destination})
