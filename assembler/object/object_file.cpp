@@ -119,7 +119,7 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
         return false;
     }
     uint8_t type = definition.type != 0 ? definition.type : symbol.type();
-    if (isAtFunctionBegin(definition.value)) {
+    if (definition.sectionIndex == currentSection && isAtFunctionBegin(definition.value)) {
         type = FunctionType;
         symbol.size = 0;
     } else if (symbol.size == 0) {
