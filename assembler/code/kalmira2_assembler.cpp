@@ -259,7 +259,7 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
     assembleBundle();
     interruption = Interruption::Label;
     object.bundleSinceLabel = false;
-    writer.stalls.start();
+    writer.stalls.start(object.location());
     const std::string_view name = trimRight(line.text().substr(0, line.text().size() - 1));
     if (!checkLabelName(name, line.location()))
         return;
