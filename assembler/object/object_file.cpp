@@ -108,12 +108,8 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
     }
 
     ElfSymbol &symbol = elfSymbols[known];
-    if (definition.value == ElfSymbol::Undefined) {
-        if (definition.size != 0)
-            symbol.size = definition.size;
-        symbol.info |= (definition.type & 0xF) | definition.binding.value_or(0) << 4;
-        return true;
-    }
+    if (definition.value == ElfSymbol::Undefined)
+        return true; // declared once more
     if (symbol.value != ElfSymbol::Undefined) {
         log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
         return false;
