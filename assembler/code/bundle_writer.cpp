@@ -80,6 +80,9 @@ std::optional<uint32_t> BundleWriter::padToAlignment(const Bundle &bundle, uint3
 void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t padBytes) {
     const uint32_t size = encoded.size + padBytes;
     const uint32_t cycles = std::max(bundle.nopCycles, 1u);
+    // Delay slots end with the section, however it was left.
+    if (branchSize_ && branchSize_->section != object_.currentSection)
+        branchSize_.reset();
     // A branch in the delay slots of another one has no size of its own.
     const bool isInDelaySlots = branchSize_.has_value();
     labels.ageRecentLabels(object_.currentSection, size, cycles);

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <span>
+#include <unordered_map>
 #include <utility>
 
 using enum tables::ClassFlags;
@@ -103,7 +104,8 @@ struct Kalmira2Assembler::State {
 
     uint32_t alignment; // what bundles in front of a label end on
     Interruption interruption = Interruption::None;
-    std::vector<uint32_t> functionSymbols; // in elfSymbols: the code labels since the last end of a function
+    // By section, in elfSymbols: the code labels whose function hasn't ended yet, as far as they are of one.
+    std::unordered_map<uint32_t, std::vector<uint32_t>> functionSymbols;
     bool functionEndSeen = false;
 };
 
@@ -257,7 +259,7 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
     assembleBundle();
     interruption = Interruption::Label;
     object.bundleSinceLabel = false;
-    writer.stalls.start();
+    writer.stalls.start(object.location());
     const std::string_view name = trimRight(line.text().substr(0, line.text().size() - 1));
     if (!checkLabelName(name, line.location()))
         return;
@@ -276,7 +278,7 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
     if (isElfSymbol && (isData || section.kind == NoBitsSection))
         ++object.dataLabelCount;
     if (isElfSymbol && section.kind == CodeSection)
-        functionSymbols.push_back(static_cast<uint32_t>(object.findSymbol(name)));
+        functionSymbols[object.currentSection].push_back(static_cast<uint32_t>(object.findSymbol(name)));
     if (name.starts_with(".Lfunc_end"))
         endFunction();
     if (object.isAtFunctionBegin(object.location()))
@@ -301,22 +303,23 @@ bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const Sourc
 // The function that was begun last in this section ends here.
 void Kalmira2Assembler::State::endFunction() {
     functionEndSeen = true;
-    for (size_t i = functionSymbols.size(); i-- > 0;) {
-        ElfSymbol &symbol = object.elfSymbols[functionSymbols[i]];
-        if (symbol.sectionIndex == object.currentSection && symbol.type() == FunctionType &&
-            symbol.size == 0) {
+    std::vector<uint32_t> &symbols = functionSymbols[object.currentSection];
+    while (!symbols.empty()) {
+        ElfSymbol &symbol = object.elfSymbols[symbols.back()];
+        symbols.pop_back();
+        if (symbol.type() == FunctionType && symbol.size == 0) {
             symbol.size = object.location() - symbol.value;
-            break;
+            return;
         }
     }
-    functionSymbols.clear();
 }
 
 // The global label in front of ".Lfunc_begin", at the same place, is that of a function.
 void Kalmira2Assembler::State::markFunction() {
-    for (size_t i = functionSymbols.size(); i-- > 0;) {
-        ElfSymbol &symbol = object.elfSymbols[functionSymbols[i]];
-        if (symbol.sectionIndex != object.currentSection || symbol.value != object.location())
+    const std::vector<uint32_t> &symbols = functionSymbols[object.currentSection];
+    for (size_t i = symbols.size(); i-- > 0;) {
+        ElfSymbol &symbol = object.elfSymbols[symbols[i]];
+        if (symbol.value != object.location())
             return;
         if (symbol.binding() == GlobalBinding) {
             symbol.setType(FunctionType);

@@ -6,9 +6,10 @@ namespace {
 constexpr uint32_t fetchBits = 128;
 }
 
-void StallCheck::start() {
+void StallCheck::start(uint32_t offset) {
     if (delaySlots_ > 0)
         position_ = 0;
+    firstOffset_ = offset;
     sizes_ = {};
     count_ = 0;
 }

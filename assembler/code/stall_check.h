@@ -13,8 +13,8 @@ class StallCheck {
 public:
     explicit StallCheck(int32_t delaySlots) : delaySlots_(delaySlots) {}
 
-    // The next bundle stands behind a label.
-    void start();
+    // The next bundle stands behind a label, which is at that offset of the section.
+    void start(uint32_t offset);
     bool isWatching() const { return position_.has_value(); }
     // That many cycles pass without bundles to look at.
     void skip(int64_t cycles);
@@ -24,7 +24,7 @@ public:
 private:
     int32_t delaySlots_;
     std::optional<int64_t> position_; // cycles since the label; none if there is nothing to watch
-    uint32_t firstOffset_ = 0;
+    uint32_t firstOffset_ = 0;        // of the label, then of the first bundle behind it
     std::array<uint32_t, MaximumDelaySlots> sizes_{}; // of the bundles since the label, in bits
     size_t count_ = 0;
 };

@@ -108,18 +108,14 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
     }
 
     ElfSymbol &symbol = elfSymbols[known];
-    if (definition.value == ElfSymbol::Undefined) {
-        if (definition.size != 0)
-            symbol.size = definition.size;
-        symbol.info |= (definition.type & 0xF) | definition.binding.value_or(0) << 4;
-        return true;
-    }
+    if (definition.value == ElfSymbol::Undefined)
+        return true; // declared once more
     if (symbol.value != ElfSymbol::Undefined) {
         log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
         return false;
     }
     uint8_t type = definition.type != 0 ? definition.type : symbol.type();
-    if (isAtFunctionBegin(definition.value)) {
+    if (definition.sectionIndex == currentSection && isAtFunctionBegin(definition.value)) {
         type = FunctionType;
         symbol.size = 0;
     } else if (symbol.size == 0) {

@@ -1,6 +1,7 @@
 #include "assembler/code/bundle_layout.h"
 #include "assembler/code/kalmira2_assembler.h"
 #include "assembler/code/keyword_operands.h"
+#include "assembler/code/stall_check.h"
 #include "assembler/text/line_list.h"
 
 #include <gtest/gtest.h>
@@ -318,6 +319,45 @@ TEST(Code, BundlesEndWhereALabelCanBeFetchedAtOnce) {
     check({{"6540xx", "BRU.JMP I3\n.lalign", "47 19 00 "},
            {"6540xx", "BRU.JMP I3\n.ealign 5", "0F 00 10 19 00 "}},
           options);
+}
+
+TEST(Code, CodeBehindALabelCanStall) {
+    struct Case {
+        uint32_t label; // its offset in the section
+        int64_t nops;
+        std::vector<uint32_t> bits; // of the bundles behind them
+        std::string warnings;
+    };
+    const auto unaligned = [](int bits) {
+        return warning(10, "Unaligned target instruction might generate a stall (> 128 bits): " +
+                               std::to_string(bits) + ".");
+    };
+    const std::vector<Case> cases = {
+        {0, 0, {128}, ""},
+        {8, 0, {96}, unaligned(160)},
+        {8, 0, {160}, warning(9, "Target instruction might generate a stall (> 128 bits): 160.")},
+        {0,
+         0,
+         {128, 128, 128, 128, 128, 136, 800},
+         unaligned(129) + warning(12, "Average instruction block might generate a stall (>128 bits): 129.")},
+        // The label's own place counts if no code follows it at once.
+        {15, 1, {8, 184, 184, 184, 184}, unaligned(144)},
+    };
+    const SourceLocation place{"a.s", 1};
+    for (const Case &test : cases) {
+        std::ostringstream messages;
+        Log::LogContext log(messages);
+        log.showAllWarnings = true;
+        StallCheck stalls(6);
+        stalls.start(test.label);
+        stalls.skip(test.nops);
+        uint32_t offset = test.label;
+        for (uint32_t bits : test.bits) {
+            stalls.check(log, place, offset, bits);
+            offset += bits / 8;
+        }
+        EXPECT_EQ(messages.str(), test.warnings);
+    }
 }
 
 TEST(Code, AliasesWaitForTheirTarget) {

@@ -186,6 +186,9 @@ TEST(Parser, Sections) {
         {".code\n.data\n.byte 1\n.data .text\n.byte 2\n.section .text, \"ax\", @progbits\n.byte 3\n.data\n"
          ".byte 4",
          ".text:03 .data:0104 .text:02 "},
+        // What follows in another section isn't in the branch's delay slots.
+        {".code .other\n.code\nBRU.JMP I3\n.section .other, \"ax\", @progbits\nNOP 9",
+         ".other:80 .text:471900 "},
         {".section my sec\n.section\n.code 0X10\n.debug x\n.section a, aw\n.section a, \"q\"\n"
          ".section a, \"\", \"@nobits\"",
          "",

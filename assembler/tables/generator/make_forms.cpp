@@ -1,7 +1,9 @@
 #include "make_tables.h"
 
 #include "arrays.h"
+#include "assembler/chips/functional_units.h"
 #include "assembler/tables/forms.h"
+#include "assembler/text/operands.h"
 #include "data_file.h"
 
 #include <algorithm>
@@ -76,9 +78,10 @@ constexpr std::string_view tableNames[] = {
     "Kalmira2", "KT7x8x", "CV6130xx", "CV6130xx_nn", "CV6470xx", "CV6470xx_nn", "CV8120xx", "CV9240xx",
 };
 
-// The widest bundle slot and the byte of unit and size code behind it.
+// In bits: the widest slot of a bundle, the byte of layout and size code, and the zeros with which a few
+// forms begin, which need no room in the slot.
 constexpr uint64_t widestForm = 44;
-constexpr uint64_t mostOperands = 8;
+constexpr uint64_t mostOperands = Operands::Capacity;
 
 struct Field {
     FieldKind kind;
@@ -132,6 +135,9 @@ Field readField(const DataLine &line, const std::string &text) {
 
 Form readForm(const DataLine &line) {
     Form form = {line.words[0], {}};
+    auto isOfUnit = [&](std::string_view unit) { return form.mnemonic.starts_with(unit); };
+    if (form.mnemonic != "NOP" && std::ranges::none_of(functionalUnitNames, isOfUnit))
+        throw BadLine(line, form.mnemonic + " begins with no unit");
     uint64_t width = 0;
     for (size_t i = 1; i < line.words.size(); ++i) {
         form.fields.push_back(readField(line, line.words[i]));
