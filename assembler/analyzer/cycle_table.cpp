@@ -54,7 +54,8 @@ CycleTable::CycleTable(const ResourceRegistry &registry, uint32_t reach)
     : registry_(registry), cycleMask_(std::bit_ceil(reach + 2) - 1),
       wordsPerCycle_(static_cast<size_t>(registry.size()) / 64 + 1),
       busy_(static_cast<size_t>(cycleMask_ + 1) * wordsPerCycle_),
-      recorded_(static_cast<size_t>(cycleMask_ + 1) * unitCount) {}
+      recorded_(static_cast<size_t>(cycleMask_ + 1) * unitCount),
+      slots_(static_cast<size_t>(cycleMask_ + 1)) {}
 
 void CycleTable::moveTo(int64_t cycle) {
     for (int64_t passed = now_; passed < cycle && passed <= lastBusy_; ++passed)
@@ -66,20 +67,22 @@ void CycleTable::moveTo(int64_t cycle) {
 
 const std::vector<Conflict> &CycleTable::checkAndRecord(ScheduledInstruction &instruction) {
     conflicts_.clear();
-    if (!claim(instruction))
+    claim(instruction);
+    if (!collidingUses_.empty())
         findConflicts(instruction);
     if (conflicts_.empty())
         std::swap(recorded_[nextRecorded_++ % recorded_.size()], instruction);
     return conflicts_;
 }
 
-// Returns whether all that the instruction needs was free. Reads never collide, nor does the memory. The
-// claims of an instruction that isn't recorded remain, which costs a closer look at others and no more.
-bool CycleTable::claim(ScheduledInstruction &instruction) {
+// Notes the uses whose resources weren't all free. Reads never collide, nor does the memory. The claims of an
+// instruction that isn't recorded remain, which costs a closer look at others and no more.
+void CycleTable::claim(ScheduledInstruction &instruction) {
     const int32_t memory = registry_.ids().memory;
-    uint64_t taken = 0;
     int32_t lastOffset = 0;
+    collidingUses_.clear();
     for (const ResourceUse &use : instruction.uses) {
+        uint64_t taken = 0;
         lastOffset = std::max(lastOffset, use.toCycle);
         if (use.kind == UseKind::Read || use.first == memory)
             continue;
@@ -90,10 +93,11 @@ bool CycleTable::claim(ScheduledInstruction &instruction) {
             else
                 taken |= claimRange(words, use);
         }
+        if (taken)
+            collidingUses_.push_back(static_cast<size_t>(&use - instruction.uses.data()));
     }
     instruction.lastCycle = instruction.issueCycle + lastOffset;
     lastBusy_ = std::max(lastBusy_, instruction.lastCycle);
-    return taken == 0;
 }
 
 uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) const {
@@ -115,34 +119,31 @@ uint64_t CycleTable::claimRange(uint64_t *words, const ResourceUse &use) const {
 }
 
 void CycleTable::findConflicts(const ScheduledInstruction &instruction) {
-    std::vector<std::optional<Slot>> slots(
-        static_cast<size_t>(instruction.lastCycle - instruction.issueCycle + 1));
-    for (size_t i = 0; i < instruction.uses.size(); ++i) {
+    for (int64_t offset = 0; offset <= instruction.lastCycle - instruction.issueCycle; ++offset)
+        slots_[static_cast<size_t>(offset)].clear();
+    for (size_t i : collidingUses_) {
         const ResourceUse &use = instruction.uses[i];
-        if (use.kind == UseKind::Read)
-            continue;
+        const ResourceRange *registers = registry_.groupOf(use.first);
         for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
-            std::optional<Slot> &slot = slots[static_cast<size_t>(offset)];
-            if (!slot)
-                slot = slotAt(instruction.issueCycle + offset);
-            for (size_t k = 0; k < slot->size(); ++k) {
-                const SlotEntry &entry = (*slot)[k];
+            Slot &slot = slots_[static_cast<size_t>(offset)];
+            if (slot.empty())
+                fill(slot, instruction.issueCycle + offset);
+            for (size_t k = 0; k < slot.size(); ++k) {
+                const SlotEntry &entry = slot[k];
                 if (use.first <= entry.resource && entry.resource <= use.last &&
-                    !mayOverlap(entry.kind, use.kind) && !isTolerated(*slot, k, instruction, i))
+                    !mayOverlap(entry.kind, use.kind) &&
+                    ((registers && registers->contains(entry.resource)) ||
+                     !canBeShared(slot, k, instruction, i)))
                     conflicts_.push_back({entry.instruction->record, entry.resource});
             }
         }
     }
 }
 
-// Registers can't be shared; of the rest some can.
-bool CycleTable::isTolerated(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+// Registers can't be; of the rest some can.
+bool CycleTable::canBeShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                              size_t use) const {
-    const int32_t resource = slot[entry].resource;
-    const ResourceRange *group = registry_.groupOf(resource);
-    if (group && group == registry_.groupOf(instruction.uses[use].first))
-        return false;
-    return resource == registry_.ids().memory || readPortShared(slot, entry, instruction, use) ||
+    return readPortShared(slot, entry, instruction, use) ||
            std::ranges::find(slot, OpenResource, &SlotEntry::resource) != slot.end();
 }
 
@@ -166,8 +167,7 @@ bool CycleTable::readPortShared(const Slot &slot, size_t entry, const ScheduledI
            (current.lo <= earlier.lo && current.hi >= earlier.hi);
 }
 
-CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
-    Slot slot;
+void CycleTable::fill(Slot &slot, int64_t cycle) const {
     for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
         const ScheduledInstruction &instruction = recorded_[i % recorded_.size()];
         if (instruction.lastCycle < cycle)
@@ -187,14 +187,15 @@ CycleTable::Slot CycleTable::slotAt(int64_t cycle) const {
             }
         });
     }
-    return slot;
 }
 
 std::optional<InstructionRecord> CycleTable::findUnresolved() const {
     int64_t lastCycle = now_;
     for (size_t i = firstRecorded_; i < nextRecorded_; ++i)
         lastCycle = std::max(lastCycle, recorded_[i % recorded_.size()].lastCycle);
-    for (const SlotEntry &entry : slotAt(lastCycle))
+    Slot slot;
+    fill(slot, lastCycle);
+    for (const SlotEntry &entry : slot)
         if (entry.resource == OpenResource && entry.instruction->record.isUnresolved)
             return entry.instruction->record;
     return std::nullopt;

@@ -70,14 +70,14 @@ private:
     uint64_t *bitsOf(int64_t cycle) {
         return &busy_[static_cast<size_t>(cycle & cycleMask_) * wordsPerCycle_];
     }
-    bool claim(ScheduledInstruction &instruction);
+    void claim(ScheduledInstruction &instruction);
     uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use) const;
     void findConflicts(const ScheduledInstruction &instruction);
-    bool isTolerated(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+    bool canBeShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                      size_t use) const;
     bool readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                         size_t use) const;
-    Slot slotAt(int64_t cycle) const;
+    void fill(Slot &slot, int64_t cycle) const;
 
     const ResourceRegistry &registry_;
     int64_t cycleMask_;
@@ -88,5 +88,8 @@ private:
     std::vector<ScheduledInstruction> recorded_; // a ring; enough for what can issue within reach
     size_t firstRecorded_ = 0;                   // counted from the beginning, as is the next one
     size_t nextRecorded_ = 0;
-    std::vector<Conflict> conflicts_; // of the instruction that is checked
+    // Of the instruction that is checked:
+    std::vector<size_t> collidingUses_; // at first sight
+    std::vector<Slot> slots_;           // by offset, as far as they were looked at
+    std::vector<Conflict> conflicts_;
 };

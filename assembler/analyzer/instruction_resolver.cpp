@@ -176,11 +176,13 @@ void InstructionResolver::bindRegister(ResourceUse &use, const NamedResource &op
 // False if the analysis can't go on behind this instruction.
 bool InstructionResolver::bindNamed(std::span<const Operand> operands, size_t index,
                                     ResolvedInstruction &result) const {
+    ResourceUse &use = result.uses[index];
+    if (use.first >= 0) // this operand has no use of its own
+        return true;
     const std::optional<int32_t> name = registry_.findNamed(upperCase(operands[index].text()));
     if (!name)
         return true;
     const ResourceRange range = registry_.named(*name, *name);
-    ResourceUse &use = result.uses[index];
     use.first = range.lo;
     use.last = range.hi;
     if (!(table_.flags(result.entryIndex) & WritesLoopControl))

@@ -27,6 +27,12 @@ NOP 9
    LATER-NEXT: SHARED_RES_S0 is already used at this cycle by VAU.ADD.I32 at line [[#@LINE-4]].
 */
 
+/* A comparison only reads the special register that the other instruction writes. */
+IAU.ADD I1, I2, I3 || CMU.CMTI I4, C_CSI
+NOP 9
+/* ALL-NOT: CMU.CMTI
+*/
+
 /* Condition codes may be overwritten on purpose. */
 SAU.ADD.F32 I1, I2, I3
 SAU.ADD.I32 I4, I2, I3
