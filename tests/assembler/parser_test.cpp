@@ -147,6 +147,16 @@ TEST(Parser, CodeLines) {
               "Code lines inside a non .code section at line 7\n");
 }
 
+// Lines that say nothing can fill more of a source than is kept in memory at a time.
+TEST(Parser, BundleThatStaysOpenForLong) {
+    const std::string first = ".code\nLSU0.LDIL I1, 0x1234\n";
+    const std::string last = "LSU0.LDIL I1, 0x5678";
+    std::string markers;
+    while (markers.size() < 500'000)
+        markers += "# 1 \"a.c\"\n";
+    EXPECT_EQ(assemble(first + markers + last).sections(), assemble(first + last).sections());
+}
+
 std::string relocations(const ObjectFile &object) {
     std::string text;
     for (const Relocation &relocation : object.relocations) {
