@@ -70,13 +70,23 @@ bool Parser::parseLine(const SourceLine &line) {
     return text.front() != '#' && parseCodeLine(line, hasMarks);
 }
 
-// A semicolon begins a comment in other assemblers. It is allowed in quoted tokens only.
+// A semicolon begins a comment in other assemblers. It is allowed in strings only.
 bool Parser::usesForeignComment(std::string_view text) {
-    Tokenizer tokens(text, {" "});
-    for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next())
-        if (!token.isQuoted() && token.token().find(';') != std::string_view::npos)
-            return true;
-    return false;
+    bool isInString = false;
+    bool isInOpenString = false; // a semicolon is, which is none unless the string ends
+    for (size_t position = 0; position < text.size(); ++position) {
+        if (text[position] == '"') {
+            isInString = !isInString;
+            isInOpenString = false;
+        } else if (text[position] == '\\') {
+            position += isInString;
+        } else if (text[position] == ';') {
+            if (!isInString)
+                return true;
+            isInOpenString = true;
+        }
+    }
+    return isInOpenString;
 }
 
 void Parser::reportNonCStyleComment(const SourceLine &line) {

@@ -285,8 +285,9 @@ TEST(Parser, Diagnostics) {
         {".foo 1\n.Text\n# 12 \"a.c\"\n.err stop here\n.cfi_sections .debug_frame", "",
          "Unknown preprocessor directive \".foo\" at line 1\n"
          "Unknown preprocessor directive \".Text\" at line 2\nstop here at line 4\n"},
-        {".data\n.byte 1 ; comment\n.nowarn 12;13\n.ascii \"a;b\"", ".data:613B62 ",
-         "Non C-Style comment used at line 2\nNon C-Style comment used at line 3\n"},
+        {".data\n.byte 1 ; comment\n.nowarn 12;13\n.ascii \"a\",\";\\\";\"\n.ascii \"a;b", ".data:613B223B ",
+         "Non C-Style comment used at line 2\nNon C-Style comment used at line 3\n"
+         "Non C-Style comment used at line 5\n"},
         {".nowarn 45, x, 44\n.data\n.byte 300, 1.0\n.nowarnend\n.byte 300\n.nowarnend\n.nowarn low\n"
          ".nowarn\n.byte 300",
          ".data:2C002C2C ",
