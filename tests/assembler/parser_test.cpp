@@ -102,6 +102,7 @@ TEST(Parser, DataDirectives) {
          ".byte expression not defined at line 2\n.float expression not defined at line 3\n"
          "Invalid expression at line 4\nInvalid symbol arithmetics +\"a+b\" at line 5\n"
          "Too many close parentheses 1) at line 6\n"},
+        {".data\n.word (1/0), (3-1), b", ".data:000000000200000000000000 ", "Division by zero at line 2\n"},
         {".data\n.ESC_DBRK\n.ascii \"ab\", c \"\" \"\\x41\\101\\n\\q\\\"\"\n.string \"a;b\" \"\"",
          ".data:0161626341410A7122613B620000 "},
         {".data\n.ascii \"\\400\"\n.asciiz \"\\x\" \"a\"", ".data:006100 ",
