@@ -392,13 +392,15 @@ TEST(Parser, LineRows) {
          "Invalid syntax for .file - missing name file at line 1\n"
          "Invalid syntax for .file - missing name file at line 3\nunassigned file number 1 at line 4\n"
          "file number 1 already allocated at line 6\n"},
-        {".file 1 a.c\n.loc 2 1 1\n.loc 1\n.loc 1 1\n.loc 1 1 1 is_stmt 2\n.loc 1 1 1 x\n.loc 1 7 1\nnop ; x",
+        {".file 1 a.c\n.loc 2 1 1\n.loc 1\n.loc 1 1\n.loc 1 1 1 is_stmt 2\n"
+         ".loc 1 1 1 discriminator 1.5\n.loc 1 1 1 x\n.loc 1 7 1\nnop ; x",
          "",
          "Invalid file number for .file - out of range at line 2\n"
          "33: Invalid line number in .loc directive at line 3\n"
          "34: Invalid line column in .loc directive at line 4\n"
          "Value must be an unsigned integer for (.loc) isa argument at line 5\n"
-         "Unknown .loc subdirective at line 6\nNon C-Style comment used in file <a.c> at line 7\n"},
+         "Value must be an unsigned integer for (.loc) isa argument at line 6\n"
+         "Unknown .loc subdirective at line 7\nNon C-Style comment used in file <a.c> at line 7\n"},
     });
 }
 
