@@ -323,8 +323,10 @@ TEST(Parser, Diagnostics) {
 
 TEST(Parser, PrintedText) {
     ::testing::internal::CaptureStdout();
-    assemble(".set N 4\n.print \"a\\tb\"\n.print \"n\" N\n.print \"n\" other\n.print N");
-    EXPECT_EQ(::testing::internal::GetCapturedStdout(), "a\tb\nn 4\nn\norvaAsm: NOTE: Symbol <N> = <4>\n");
+    assemble(".set N 4\n.set S \"a;\\x\"\n.print \"a\\tb\"\n.print \"n\" N\n.print \"n\" other\n.print "
+             "N\n.print S");
+    EXPECT_EQ(::testing::internal::GetCapturedStdout(),
+              "a\tb\nn 4\nn\norvaAsm: NOTE: Symbol <N> = <4>\norvaAsm: NOTE: Symbol <S> = <\"a;\\x\">\n");
 }
 
 TEST(Parser, Frames) {
