@@ -68,8 +68,9 @@ void ConditionalProcessor::handleEndIf(const SourceLine &line) {
 
 void ConditionalProcessor::finish(std::string_view lastFile) {
     for (; !levels_.empty(); levels_.pop_back()) {
-        log_.report(Log::ERR_EOF_INSIDE_CONDITIONAL(lastFile));
-        log_.report(Log::ERR_UNTERMINATED_CONDITIONAL(levels_.back().body));
+        const SourceLocation &body = levels_.back().body;
+        log_.report(Log::ERR_EOF_INSIDE_CONDITIONAL(lastFile.empty() ? body.file : lastFile));
+        log_.report(Log::ERR_UNTERMINATED_CONDITIONAL(body));
     }
 }
 

@@ -21,7 +21,8 @@ public:
 
     // Carries out a conditional directive. Its body begins at the location given.
     void handleDirective(PreprocessorDirective directive, const SourceLine &line, const SourceLocation &body);
-    // Reports the conditionals still open at the end of the source.
+    // Reports the conditionals still open at the end of the source. The file is that of the last line to be
+    // assembled; empty if there is none.
     void finish(std::string_view lastFile);
 
 private:

@@ -67,7 +67,7 @@ void Parser::directiveIntegers(std::string_view operands, uint32_t width, const 
     for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next()) {
         Literal &literal = literals_.emplace_back();
         if (!parseNumber(token.token(), literal.value, literal.type))
-            return writeDataList(operands, width, line);
+            return writeDataList(operands, *numbers, width, line);
     }
     writeIntegers(width, line);
 }
@@ -95,11 +95,15 @@ void Parser::reportConversion(const Literal &literal, uint32_t width, const Sour
 }
 
 // A list with symbols in it. Nothing is written unless all of it can be read.
-void Parser::writeDataList(std::string_view operands, uint32_t width, const SourceLine &line) {
+void Parser::writeDataList(std::string_view operands, std::string_view evaluated, uint32_t width,
+                           const SourceLine &line) {
     std::vector<DataItem> items;
-    Tokenizer parts(operands, {",", TokenDelimiters::PlainQuotes});
-    for (TokenIterator part = parts.begin(); part != parts.end(); part.next()) {
-        std::optional<DataItem> item = parseDataItem(trim(part.token()), line);
+    constexpr TokenDelimiters commas{",", TokenDelimiters::PlainQuotes};
+    Tokenizer parts(operands, commas);
+    // A group that could be evaluated had no comma in it, so the parts of both texts are the same.
+    TokenIterator number(evaluated, commas);
+    for (TokenIterator part = parts.begin(); part != parts.end(); part.next(), number.next()) {
+        std::optional<DataItem> item = parseDataItem(trim(part.token()), trim(number.token()), line);
         if (!item)
             return;
         items.push_back(*item);
@@ -116,14 +120,12 @@ void Parser::writeDataList(std::string_view operands, uint32_t width, const Sour
     }
 }
 
-std::optional<Parser::DataItem> Parser::parseDataItem(std::string_view text, const SourceLine &line) {
-    DataItem item;
+std::optional<Parser::DataItem> Parser::parseDataItem(std::string_view text, std::string_view evaluated,
+                                                      const SourceLine &line) {
     Literal literal;
-    std::optional<std::string_view> number = evaluateGroups(text, line);
-    if (!number)
-        return std::nullopt;
-    if (!parseNumber(*number, literal.value, literal.type))
+    if (!parseNumber(evaluated, literal.value, literal.type))
         return parseReference(text, line);
+    DataItem item;
     item.number = literal;
     return item;
 }

@@ -16,8 +16,9 @@ enum FrameInstruction : uint8_t {
 };
 
 // The next token as a number; false if there is none.
-bool takeNumber(TokenIterator &token, const TokenIterator &end, int32_t &value) {
-    if (token == end || !parseInt32(token.token(), value))
+bool takeNumber(TokenIterator &token, const TokenIterator &end, int32_t &value,
+                bool (*parse)(std::string_view, int32_t &) = parseInt32) {
+    if (token == end || !parse(token.token(), value))
         return false;
     token.next();
     return true;
@@ -132,7 +133,8 @@ bool Parser::parseLocOptions(TokenIterator token, const TokenIterator &end, cons
             pendingRow_.flags |= LineRow::EpilogueBegin;
         } else if (option == "is_stmt" || option == "isa" || option == "discriminator") {
             int32_t value = 0;
-            if (!takeNumber(token, end, value) || (option == "is_stmt" && value != 0 && value != 1)) {
+            if (!takeNumber(token, end, value, option == "isa" ? parseInt32 : parseDecimalInt32) ||
+                (option == "is_stmt" && value != 0 && value != 1)) {
                 log_.report(Log::ERR_INVALID_VALUE_LOC_ISA(line.location()));
                 return false;
             }

@@ -39,10 +39,9 @@ void Parser::run() {
     const TextPiece *lastPiece = nullptr;
     while (!lines.empty()) {
         const TextPiece *piece = lines.frontRun().piece;
-        SourceLine line = lines.takeFront();
-        parseLine(line);
+        const bool isBundleClosed = parseLine(lines.takeFront());
         // Of the lines taken only those of an open bundle are still needed.
-        if (piece != lastPiece && !Kalmira2Assembler::isPipeSeparator(line.text())) {
+        if (isBundleClosed && piece != lastPiece) {
             reader_.dropBefore(piece);
             lastPiece = piece;
         }
@@ -55,25 +54,39 @@ void Parser::run() {
     }
 }
 
-void Parser::parseLine(const SourceLine &line) {
+bool Parser::parseLine(const SourceLine &line) {
     std::string_view text = line.text();
     bool hasMarks = holdsMarks(text);
-    if (hasMarks && usesForeignComment(text))
-        return reportNonCStyleComment(line);
+    if (hasMarks && usesForeignComment(text)) {
+        reportNonCStyleComment(line);
+        return false;
+    }
     commitLineRow();
-    if (isDirective(text))
+    if (isDirective(text)) {
         dispatchDirective(line);
-    else if (text.front() != '#') // a line marker of another preprocessor
-        parseCodeLine(line, hasMarks);
+        return true;
+    }
+    // A line marker of another preprocessor says nothing here.
+    return text.front() != '#' && parseCodeLine(line, hasMarks);
 }
 
-// A semicolon begins a comment in other assemblers. It is allowed in quoted tokens only.
+// A semicolon begins a comment in other assemblers. It is allowed in strings only.
 bool Parser::usesForeignComment(std::string_view text) {
-    Tokenizer tokens(text, {" "});
-    for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next())
-        if (!token.isQuoted() && token.token().find(';') != std::string_view::npos)
-            return true;
-    return false;
+    bool isInString = false;
+    bool isInOpenString = false; // a semicolon is, which is none unless the string ends
+    for (size_t position = 0; position < text.size(); ++position) {
+        if (text[position] == '"') {
+            isInString = !isInString;
+            isInOpenString = false;
+        } else if (text[position] == '\\') {
+            position += isInString;
+        } else if (text[position] == ';') {
+            if (!isInString)
+                return true;
+            isInOpenString = true;
+        }
+    }
+    return isInOpenString;
 }
 
 void Parser::reportNonCStyleComment(const SourceLine &line) {
@@ -88,18 +101,20 @@ void Parser::reportNonCStyleComment(const SourceLine &line) {
     log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS({name, static_cast<uint32_t>(pendingRow_.line)}));
 }
 
-void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
+bool Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
     SourceLine code = line;
     if (hasMarks && hasParentheses(line.text())) {
         std::optional<std::string> text = substituteExpressions(log_, line.text(), line.location());
         if (!text)
-            return;
+            return false;
         code = line.withText(reader_.texts.addLine(*text).text);
     }
     assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
-    if (options_.debugInfo && section_.kind == CodeSection &&
-        !Kalmira2Assembler::isPipeSeparator(code.text()))
+    const bool isContinuation = Kalmira2Assembler::isPipeSeparator(code.text());
+    if (options_.debugInfo && section_.kind == CodeSection && !isContinuation)
         addAssemblyRow(line);
+    // One that ends with the separator is refused before anything is closed.
+    return !isContinuation && !code.text().ends_with("||");
 }
 
 void Parser::dispatchDirective(const SourceLine &line) {

@@ -58,8 +58,9 @@ private:
     };
 
     // parser.cpp
-    void parseLine(const SourceLine &line);
-    void parseCodeLine(const SourceLine &line, bool hasMarks);
+    // These tell whether the bundle before the line is closed, so that its text is no longer needed.
+    bool parseLine(const SourceLine &line);
+    bool parseCodeLine(const SourceLine &line, bool hasMarks);
     static bool usesForeignComment(std::string_view text);
     void reportNonCStyleComment(const SourceLine &line);
     void dispatchDirective(const SourceLine &line);
@@ -96,10 +97,12 @@ private:
     void padTo(uint32_t alignment, const SourceLine &line);
     void directiveIntegers(std::string_view operands, uint32_t width, const SourceLine &line);
     void writeIntegers(uint32_t width, const SourceLine &line);
-    void writeDataList(std::string_view operands, uint32_t width, const SourceLine &line);
-    // A number, or a reference to a symbol plus an offset.
-    struct DataItem;
-    std::optional<DataItem> parseDataItem(std::string_view text, const SourceLine &line);
+    // These take the text as written, and with its parenthesised groups evaluated.
+    void writeDataList(std::string_view operands, std::string_view evaluated, uint32_t width,
+                       const SourceLine &line);
+    struct DataItem; // a number, or a reference to a symbol plus an offset
+    std::optional<DataItem> parseDataItem(std::string_view text, std::string_view evaluated,
+                                          const SourceLine &line);
     std::optional<DataItem> parseReference(std::string_view text, const SourceLine &line);
     void writeReference(const DataItem &item, uint32_t width, const SourceLine &line);
     void reportConversion(const Literal &literal, uint32_t width, const SourceLine &line);

@@ -57,8 +57,7 @@ bool Preprocessor::leavesCodeAlone() const {
 void Preprocessor::processLine(const SourceLine &line) {
     std::string_view text = line.text();
     if (conditionals_.isInside()) {
-        // Here a directive counts also behind the blanks that an empty macro argument can leave.
-        PreprocessorDirective directive = preprocessorDirectiveIndex(firstWord(text));
+        PreprocessorDirective directive = preprocessorDirectiveIndex(directiveWord(text));
         if (isConditionalDirective(directive))
             return dispatchDirective(directive, line);
         if (!conditionals_.isAssembling())

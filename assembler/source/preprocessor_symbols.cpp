@@ -113,6 +113,12 @@ void Preprocessor::printSymbol(const SourceLine &line) {
     std::optional<std::string_view> value = substituteSymbols(name, line.location());
     if (!value)
         return;
-    const std::string note = Log::NOTE_SYMBOL(name, *value).toString();
-    output_.append(line, texts().addLine(".print \"" + note + "\""));
+    // The parser takes the escapes out again.
+    std::string text = ".print \"";
+    for (char character : Log::NOTE_SYMBOL(name, *value).toString()) {
+        if (character == '"' || character == '\\')
+            text += '\\';
+        text += character;
+    }
+    output_.append(line, texts().addLine(text + "\""));
 }

@@ -102,6 +102,7 @@ TEST(Parser, DataDirectives) {
          ".byte expression not defined at line 2\n.float expression not defined at line 3\n"
          "Invalid expression at line 4\nInvalid symbol arithmetics +\"a+b\" at line 5\n"
          "Too many close parentheses 1) at line 6\n"},
+        {".data\n.word (1/0), (3-1), b", ".data:000000000200000000000000 ", "Division by zero at line 2\n"},
         {".data\n.ESC_DBRK\n.ascii \"ab\", c \"\" \"\\x41\\101\\n\\q\\\"\"\n.string \"a;b\" \"\"",
          ".data:0161626341410A7122613B620000 "},
         {".data\n.ascii \"\\400\"\n.asciiz \"\\x\" \"a\"", ".data:006100 ",
@@ -145,6 +146,16 @@ TEST(Parser, CodeLines) {
               "Too many open parentheses at line 3\nToo many close parentheses NOP 1) at line 4\n"
               "Invalid operator x at line 5\nInvalid number <(x)> at line 5\n"
               "Code lines inside a non .code section at line 7\n");
+}
+
+// Lines that say nothing can fill more of a source than is kept in memory at a time.
+TEST(Parser, BundleThatStaysOpenForLong) {
+    const std::string first = ".code\nLSU0.LDIL I1, 0x1234\n";
+    const std::string last = "LSU0.LDIL I1, 0x5678";
+    std::string markers;
+    while (markers.size() < 500'000)
+        markers += "# 1 \"a.c\"\n";
+    EXPECT_EQ(assemble(first + markers + last).sections(), assemble(first + last).sections());
 }
 
 std::string relocations(const ObjectFile &object) {
@@ -278,8 +289,9 @@ TEST(Parser, Diagnostics) {
         {".foo 1\n.Text\n# 12 \"a.c\"\n.err stop here\n.cfi_sections .debug_frame", "",
          "Unknown preprocessor directive \".foo\" at line 1\n"
          "Unknown preprocessor directive \".Text\" at line 2\nstop here at line 4\n"},
-        {".data\n.byte 1 ; comment\n.nowarn 12;13\n.ascii \"a;b\"", ".data:613B62 ",
-         "Non C-Style comment used at line 2\nNon C-Style comment used at line 3\n"},
+        {".data\n.byte 1 ; comment\n.nowarn 12;13\n.ascii \"a\",\";\\\";\"\n.ascii \"a;b", ".data:613B223B ",
+         "Non C-Style comment used at line 2\nNon C-Style comment used at line 3\n"
+         "Non C-Style comment used at line 5\n"},
         {".nowarn 45, x, 44\n.data\n.byte 300, 1.0\n.nowarnend\n.byte 300\n.nowarnend\n.nowarn low\n"
          ".nowarn\n.byte 300",
          ".data:2C002C2C ",
@@ -314,8 +326,10 @@ TEST(Parser, Diagnostics) {
 
 TEST(Parser, PrintedText) {
     ::testing::internal::CaptureStdout();
-    assemble(".set N 4\n.print \"a\\tb\"\n.print \"n\" N\n.print \"n\" other\n.print N");
-    EXPECT_EQ(::testing::internal::GetCapturedStdout(), "a\tb\nn 4\nn\norvaAsm: NOTE: Symbol <N> = <4>\n");
+    assemble(".set N 4\n.set S \"a;\\x\"\n.print \"a\\tb\"\n.print \"n\" N\n.print \"n\" other\n.print "
+             "N\n.print S");
+    EXPECT_EQ(::testing::internal::GetCapturedStdout(),
+              "a\tb\nn 4\nn\norvaAsm: NOTE: Symbol <N> = <4>\norvaAsm: NOTE: Symbol <S> = <\"a;\\x\">\n");
 }
 
 TEST(Parser, Frames) {
@@ -383,13 +397,15 @@ TEST(Parser, LineRows) {
          "Invalid syntax for .file - missing name file at line 1\n"
          "Invalid syntax for .file - missing name file at line 3\nunassigned file number 1 at line 4\n"
          "file number 1 already allocated at line 6\n"},
-        {".file 1 a.c\n.loc 2 1 1\n.loc 1\n.loc 1 1\n.loc 1 1 1 is_stmt 2\n.loc 1 1 1 x\n.loc 1 7 1\nnop ; x",
+        {".file 1 a.c\n.loc 2 1 1\n.loc 1\n.loc 1 1\n.loc 1 1 1 is_stmt 2\n"
+         ".loc 1 1 1 discriminator 1.5\n.loc 1 1 1 x\n.loc 1 7 1\nnop ; x",
          "",
          "Invalid file number for .file - out of range at line 2\n"
          "33: Invalid line number in .loc directive at line 3\n"
          "34: Invalid line column in .loc directive at line 4\n"
          "Value must be an unsigned integer for (.loc) isa argument at line 5\n"
-         "Unknown .loc subdirective at line 6\nNon C-Style comment used in file <a.c> at line 7\n"},
+         "Value must be an unsigned integer for (.loc) isa argument at line 6\n"
+         "Unknown .loc subdirective at line 7\nNon C-Style comment used in file <a.c> at line 7\n"},
     });
 }
 

@@ -277,6 +277,7 @@ TEST(Preprocessor, Includes) {
     write("self.s", "a\n.include self.s\n.include self.s\n");
     write("end.s", ".include end.inc\nb");
     write("end.inc", "a\n.END\n");
+    write("open.s", ".if 0\na");
 
     AsmOptions options;
     options.includePaths = {(folder.path / "inc").string()};
@@ -301,6 +302,7 @@ TEST(Preprocessor, Includes) {
     EXPECT_EQ(result.messages, "Files are included more than 200 deep in file <self.s> at line 2\n"
                                "Files are included more than 200 deep in file <self.s> at line 3\n");
     EXPECT_EQ(run("end.s").messages, "WARNING 32: .END found in included file end.inc at line 2\n");
+    EXPECT_TRUE(run("open.s").messages.starts_with("End of file inside conditional. in file <open.s>\n"));
 }
 
 } // namespace
