@@ -6,7 +6,8 @@
 #include "standins/accelerator/accelerator.h"
 #include "tests/dxil_frontend/setting.h"
 
-#include <llvm/Transforms/Utils/Cloning.h>
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Instructions.h>
 
 #include <gtest/gtest.h>
 
@@ -272,6 +273,31 @@ TEST_P(ExactKernels, Run) {
 
 INSTANTIATE_TEST_SUITE_P(, ExactKernels, testing::ValuesIn(kernels),
                          [](const auto &info) { return std::string(info.param.name); });
+
+// An alloca in the loop over thread groups would take new stack for each of them.
+TEST(Kernels, MakeLocalsOnceForAllGroups) {
+    const std::string helper = "define i32 @helper(i32 %x) alwaysinline {\n"
+                               "  %a = alloca [64 x i32]\n"
+                               "  %at = getelementptr [64 x i32], [64 x i32]* %a, i32 0, i32 %x\n"
+                               "  store volatile i32 %x, i32* %at\n"
+                               "  %y = load volatile i32, i32* %at\n"
+                               "  ret i32 %y\n}\n";
+    for (const std::string &between : {std::string(), barrier}) {
+        std::string text = helper + opening + "  %a = call i32 @helper(i32 %t)\n" + between +
+                           "  store i32 %a, i32* %result\n  ret void\n}\n";
+        text.replace(text.find("RESULTS"), 7, "64");
+        llvm::LLVMContext context;
+        std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
+        compileKernel(*kernel, false);
+        int locals = 0;
+        for (const llvm::Instruction &instruction : llvm::instructions(*kernel->getFunction("main")))
+            if (llvm::isa<llvm::AllocaInst>(instruction)) {
+                EXPECT_TRUE(instruction.getParent()->isEntryBlock());
+                ++locals;
+            }
+        EXPECT_EQ(locals, 1);
+    }
+}
 
 TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
     const std::pair<const char *, std::string> wrong[] = {
