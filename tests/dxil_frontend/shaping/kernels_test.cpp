@@ -213,6 +213,27 @@ joined:
 )",
      [](uint32_t thread, uint32_t) { return 1000 + thread; }},
 
+    // The compiler has globals of these names too.
+    {"GlobalsWithTakenNames",
+     "@__PAYLOAD_DATA = global i32 2\n"
+     "@__barrier_context_store = global i32 3\n"
+     "@ThreadGroupSize_Y = global i32 4\n" +
+         opening + R"(
+  %a = load i32, i32* @__PAYLOAD_DATA
+  %b = load i32, i32* @__barrier_context_store
+  %c = load i32, i32* @ThreadGroupSize_Y
+  %ab = mul i32 %a, %b
+  %abc = mul i32 %ab, %c
+)" + barrier +
+         R"(
+  %old = load i32, i32* %result
+  %sum = add i32 %old, %abc
+  store i32 %sum, i32* %result
+  ret void
+}
+)",
+     [](uint32_t, uint32_t) { return 24; }},
+
     {"ManyBarriers", manyBarriers(),
      [](uint32_t thread, uint32_t) {
          uint32_t value = thread + 1;
