@@ -325,6 +325,11 @@ TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
         {"", "%a = alloca i32, i32 %n\n" + barrier + "store volatile i32 2, i32* %a"},
         // 4 bytes for each element come to 4 bytes in 64 bits.
         {"", "%a = alloca i32, i64 4611686018427387905\n" + barrier + "store volatile i32 2, i32* %a"},
+        // Half a gigabyte for each of the 8 threads, as a local and as a value.
+        {"", "%a = alloca [134217728 x i32]\n" + barrier +
+                 "store volatile [134217728 x i32] undef, [134217728 x i32]* %a"},
+        {"", "%a = insertvalue [134217728 x i32] undef, i32 %n, 0\n" + barrier +
+                 "%b = extractvalue [134217728 x i32] %a, 0\nstore i32 %b, i32* %result"},
         {"declare i32 @meta.warp.spill()", "%a = call i32 @meta.warp.spill()"},
         {"declare i32 @meta.scratch.offset()", "%a = call i32 @meta.scratch.offset()"},
         {"declare i64 @pexa.PexISA.DCL.SystemValue(i32)",

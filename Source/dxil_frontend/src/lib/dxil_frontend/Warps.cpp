@@ -120,7 +120,8 @@ void Warps::recordSizes(llvm::Module &module) const {
         const uint32_t step = dimension == simdDimension ? width : 1;
         numWarps *= (groupSize[dimension] + step - 1) / step;
     }
-    const uint32_t total = numWarps * GetNamedMetadataInt(module, moduleNumber::spillFillWarpSize);
+    const uint32_t total =
+        RequireAddressable(uint64_t{numWarps} * GetNamedMetadataInt(module, moduleNumber::spillFillWarpSize));
     SetNamedMetadataInt(module, moduleNumber::spillFillTotalSize,
                         std::max(total, GetNamedMetadataInt(module, moduleNumber::spillFillTotalSize)));
     SetNamedMetadataInt(module, moduleNumber::numWarps, numWarps);
