@@ -82,6 +82,7 @@ struct Warps : llvm::FunctionPass {
 char Warps::ID = 0;
 
 bool Warps::runOnFunction(llvm::Function &function) {
+    builder->irBuilder->SetCurrentDebugLocation({}); // the loops stand on no line of the shader
     if (shaderKind == computeShader) {
         configure(function);
         setLaneMask(function);
