@@ -330,6 +330,9 @@ TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
                  "store volatile [134217728 x i32] undef, [134217728 x i32]* %a"},
         {"", "%a = insertvalue [134217728 x i32] undef, i32 %n, 0\n" + barrier +
                  "%b = extractvalue [134217728 x i32] %a, 0\nstore i32 %b, i32* %result"},
+        {"declare token @llvm.coro.id(i32, i8*, i8*, i8*)\ndeclare i8* @llvm.coro.begin(token, i8*)",
+         "%a = call token @llvm.coro.id(i32 0, i8* null, i8* null, i8* null)\n" + barrier +
+             "%b = call i8* @llvm.coro.begin(token %a, i8* null)"},
         {"declare i32 @meta.warp.spill()", "%a = call i32 @meta.warp.spill()"},
         {"declare i32 @meta.scratch.offset()", "%a = call i32 @meta.scratch.offset()"},
         {"declare i64 @pexa.PexISA.DCL.SystemValue(i32)",

@@ -92,8 +92,11 @@ void Continuations::findLiveValues() {
             pending.pop_back();
             if (block == value.getParent() || std::exchange(visitedFor[block], &value) == &value)
                 continue;
-            if (const auto started = startsAt_.find(block); started != startsAt_.end())
+            if (const auto started = startsAt_.find(block); started != startsAt_.end()) {
+                if (value.getType()->isTokenTy())
+                    throw std::runtime_error("a token can't be kept across a barrier");
                 all_[started->second].liveValues.push_back(&value);
+            }
             llvm::append_range(pending, llvm::predecessors(block));
         }
     }

@@ -25,6 +25,8 @@ llvm::Function *requireEntryPoint(const llvm::Module &program) {
         FailLowering(signatureFunction, "", "the entry point isn't visible outside its module");
     if (!entry->getReturnType()->isVoidTy())
         FailLowering(signatureFunction, "", "the entry point has a result");
+    if (entry->hasPersonalityFn())
+        FailLowering(signatureFunction, "", "the entry point handles exceptions");
     return entry;
 }
 
