@@ -36,6 +36,28 @@ std::string manyBarriers() {
     return text + "  store i32 %v40, i32* %result\n  ret void\n}\n";
 }
 
+// x = n; if (g & 1) { wait; x += 1; } if (g & 2) { wait; x += 2; } ...
+std::string conditionalBarriers(int count) {
+    const std::string step = R"(
+  %bits# = and i32 %g, #
+  %skips# = icmp eq i32 %bits#, 0
+  br i1 %skips#, label %joined#, label %wait#
+wait#:
+)" + barrier + R"(
+  %more# = add i32 %x$, #
+  br label %joined#
+joined#:
+  %x# = phi i32 [ %x$, %joined$ ], [ %more#, %wait# ]
+)";
+    std::string text = opening + "  %x0 = add i32 %n, 0\n  br label %joined0\njoined0:\n";
+    for (int number = 1; number <= count; ++number)
+        for (char letter : step)
+            text += letter == '#'   ? std::to_string(number)
+                    : letter == '$' ? std::to_string(number - 1)
+                                    : std::string(1, letter);
+    return text + "  store i32 %x" + std::to_string(count) + ", i32* %result\n  ret void\n}\n";
+}
+
 std::string squarings() {
     std::string text = opening + "  %v0 = add i32 %t, 3\n";
     for (int step = 0; step < 64; ++step) {
@@ -242,6 +264,14 @@ joined:
          return value;
      }},
 
+    {"ConditionalBarriers", conditionalBarriers(20),
+     [](uint32_t thread, uint32_t group) {
+         uint32_t x = 8 * group + thread;
+         for (uint32_t step = 1; step <= 20; ++step)
+             x += group & step ? step : 0;
+         return x;
+     }},
+
     {"Squarings", squarings(),
      [](uint32_t thread, uint32_t) {
          uint32_t value = thread + 3;
@@ -264,14 +294,20 @@ joined:
      [](uint32_t thread, uint32_t group) { return 8 * group + thread; }},
 };
 
+std::unique_ptr<llvm::Module> compileText(llvm::LLVMContext &context, std::string text, bool splitBarriers,
+                                          uint32_t resultAddress = 64) {
+    text.replace(text.find("RESULTS"), 7, std::to_string(resultAddress));
+    std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
+    compileKernel(*kernel, splitBarriers);
+    return kernel;
+}
+
 class ExactKernels : public testing::TestWithParam<Kernel> {};
 
 TEST_P(ExactKernels, Run) {
     constexpr uint32_t groups = 5;
     accelerator::Accelerator device;
     const std::span<uint32_t> results = device.memory().array<uint32_t>(8 * groups);
-    std::string text = GetParam().text;
-    text.replace(text.find("RESULTS"), 7, std::to_string(accelerator::addressOf(results.data())));
     std::vector<uint32_t> expected;
     for (uint32_t thread = 0; thread < 8 * groups; ++thread)
         expected.push_back(GetParam().expected(thread % 8, thread / 8));
@@ -280,8 +316,8 @@ TEST_P(ExactKernels, Run) {
         for (uint32_t maxSpillCost : {10u, ~0u}) {
             const Setting knob(PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST, maxSpillCost);
             llvm::LLVMContext context;
-            std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
-            compileKernel(*kernel, splitBarriers);
+            const std::unique_ptr<llvm::Module> kernel =
+                compileText(context, GetParam().text, splitBarriers, accelerator::addressOf(results.data()));
             const accelerator::Image image = loadModule(device.memory(), *kernel);
             for (uint32_t cores : {1u, 3u}) {
                 std::ranges::fill(results, 0);
@@ -304,12 +340,10 @@ TEST(Kernels, MakeLocalsOnceForAllGroups) {
                                "  %y = load volatile i32, i32* %at\n"
                                "  ret i32 %y\n}\n";
     for (const std::string &between : {std::string(), barrier}) {
-        std::string text = helper + opening + "  %a = call i32 @helper(i32 %t)\n" + between +
-                           "  store i32 %a, i32* %result\n  ret void\n}\n";
-        text.replace(text.find("RESULTS"), 7, "64");
+        const std::string text = helper + opening + "  %a = call i32 @helper(i32 %t)\n" + between +
+                                 "  store i32 %a, i32* %result\n  ret void\n}\n";
         llvm::LLVMContext context;
-        std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
-        compileKernel(*kernel, false);
+        const std::unique_ptr<llvm::Module> kernel = compileText(context, text, false);
         int locals = 0;
         for (const llvm::Instruction &instruction : llvm::instructions(*kernel->getFunction("main")))
             if (llvm::isa<llvm::AllocaInst>(instruction)) {
@@ -318,6 +352,14 @@ TEST(Kernels, MakeLocalsOnceForAllGroups) {
             }
         EXPECT_EQ(locals, 1);
     }
+}
+
+TEST(Kernels, GrowInStepWithTheirBarriers) {
+    const auto sizeWith = [](int barriers) {
+        llvm::LLVMContext context;
+        return compileText(context, conditionalBarriers(barriers), false)->getInstructionCount();
+    };
+    EXPECT_LT(sizeWith(80), 3 * sizeWith(40));
 }
 
 TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
@@ -340,11 +382,9 @@ TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
     };
     for (const auto &[declaration, code] : wrong)
         for (bool splitBarriers : {false, true}) {
-            std::string text = declaration + opening + code + "\n  ret void\n}\n";
-            text.replace(text.find("RESULTS"), 7, "64");
+            const std::string text = declaration + opening + code + "\n  ret void\n}\n";
             llvm::LLVMContext context;
-            std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
-            EXPECT_THROW(compileKernel(*kernel, splitBarriers), std::runtime_error) << code;
+            EXPECT_THROW(compileText(context, text, splitBarriers), std::runtime_error) << code;
         }
 }
 

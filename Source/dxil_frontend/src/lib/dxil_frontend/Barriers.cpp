@@ -55,6 +55,7 @@ char Barriers::ID = 0;
 
 bool Barriers::runOnModule(llvm::Module &module) {
     const bool changed = llvm::EliminateUnreachableBlocks(*entry);
+    LimitCopies(*builder, *entry);
     const std::vector<llvm::CallInst *> barriers = FindBarriers(*entry);
     SetNamedMetadataInt(module, moduleNumber::hasBarriers, !barriers.empty());
     if (barriers.empty())

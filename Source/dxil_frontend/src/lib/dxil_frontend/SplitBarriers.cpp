@@ -53,6 +53,7 @@ void SetBarrierContinuation(Builder &builder, llvm::CallInst *barrier, llvm::Fun
 
 bool SplitBarriersPass::runOnModule(llvm::Module &module) {
     const bool changed = llvm::EliminateUnreachableBlocks(*entry);
+    LimitCopies(*builder, *entry);
     const std::vector<llvm::CallInst *> barriers = FindBarriers(*entry);
     SetNamedMetadataInt(module, moduleNumber::hasBarriers, !barriers.empty());
     if (barriers.empty())
