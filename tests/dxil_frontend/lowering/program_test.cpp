@@ -329,6 +329,7 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
         {with("i32 1, i32 1, i32 1}", "i32 0, i32 1, i32 1}"), "the thread group's size"},
         {with("i32 1, i32 1, i32 1}", "i32 65536, i32 65536, i32 1}"), "the thread group's size"},
         {with("define void", "define internal void"), "isn't visible outside its module"},
+        {with("@main() {", "@main() personality i8* null {"), "handles exceptions"},
         {with("!{i32 1, i32 2}", "!{i32 1, !\"2\"}"), "wrong operand 1"},
         {with(plain, plain + "define void @user() {\n call void @main()\n ret void\n}\n"),
          "Unexpected use of entrypoint function"},

@@ -6,7 +6,8 @@
 #include "standins/accelerator/accelerator.h"
 #include "tests/dxil_frontend/setting.h"
 
-#include <llvm/Transforms/Utils/Cloning.h>
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Instructions.h>
 
 #include <gtest/gtest.h>
 
@@ -33,6 +34,28 @@ std::string manyBarriers() {
         text +=
             "  %v" + std::to_string(step + 1) + " = mul i32 %v" + std::to_string(step) + ", 3\n" + barrier;
     return text + "  store i32 %v40, i32* %result\n  ret void\n}\n";
+}
+
+// x = n; if (g & 1) { wait; x += 1; } if (g & 2) { wait; x += 2; } ...
+std::string conditionalBarriers(int count) {
+    const std::string step = R"(
+  %bits# = and i32 %g, #
+  %skips# = icmp eq i32 %bits#, 0
+  br i1 %skips#, label %joined#, label %wait#
+wait#:
+)" + barrier + R"(
+  %more# = add i32 %x$, #
+  br label %joined#
+joined#:
+  %x# = phi i32 [ %x$, %joined$ ], [ %more#, %wait# ]
+)";
+    std::string text = opening + "  %x0 = add i32 %n, 0\n  br label %joined0\njoined0:\n";
+    for (int number = 1; number <= count; ++number)
+        for (char letter : step)
+            text += letter == '#'   ? std::to_string(number)
+                    : letter == '$' ? std::to_string(number - 1)
+                                    : std::string(1, letter);
+    return text + "  store i32 %x" + std::to_string(count) + ", i32* %result\n  ret void\n}\n";
 }
 
 std::string squarings() {
@@ -212,12 +235,41 @@ joined:
 )",
      [](uint32_t thread, uint32_t) { return 1000 + thread; }},
 
+    // The compiler has globals of these names too.
+    {"GlobalsWithTakenNames",
+     "@__PAYLOAD_DATA = global i32 2\n"
+     "@__barrier_context_store = global i32 3\n"
+     "@ThreadGroupSize_Y = global i32 4\n" +
+         opening + R"(
+  %a = load i32, i32* @__PAYLOAD_DATA
+  %b = load i32, i32* @__barrier_context_store
+  %c = load i32, i32* @ThreadGroupSize_Y
+  %ab = mul i32 %a, %b
+  %abc = mul i32 %ab, %c
+)" + barrier +
+         R"(
+  %old = load i32, i32* %result
+  %sum = add i32 %old, %abc
+  store i32 %sum, i32* %result
+  ret void
+}
+)",
+     [](uint32_t, uint32_t) { return 24; }},
+
     {"ManyBarriers", manyBarriers(),
      [](uint32_t thread, uint32_t) {
          uint32_t value = thread + 1;
          for (int step = 0; step < 40; ++step)
              value *= 3;
          return value;
+     }},
+
+    {"ConditionalBarriers", conditionalBarriers(20),
+     [](uint32_t thread, uint32_t group) {
+         uint32_t x = 8 * group + thread;
+         for (uint32_t step = 1; step <= 20; ++step)
+             x += group & step ? step : 0;
+         return x;
      }},
 
     {"Squarings", squarings(),
@@ -242,14 +294,20 @@ joined:
      [](uint32_t thread, uint32_t group) { return 8 * group + thread; }},
 };
 
+std::unique_ptr<llvm::Module> compileText(llvm::LLVMContext &context, std::string text, bool splitBarriers,
+                                          uint32_t resultAddress = 64) {
+    text.replace(text.find("RESULTS"), 7, std::to_string(resultAddress));
+    std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
+    compileKernel(*kernel, splitBarriers);
+    return kernel;
+}
+
 class ExactKernels : public testing::TestWithParam<Kernel> {};
 
 TEST_P(ExactKernels, Run) {
     constexpr uint32_t groups = 5;
     accelerator::Accelerator device;
     const std::span<uint32_t> results = device.memory().array<uint32_t>(8 * groups);
-    std::string text = GetParam().text;
-    text.replace(text.find("RESULTS"), 7, std::to_string(accelerator::addressOf(results.data())));
     std::vector<uint32_t> expected;
     for (uint32_t thread = 0; thread < 8 * groups; ++thread)
         expected.push_back(GetParam().expected(thread % 8, thread / 8));
@@ -258,8 +316,8 @@ TEST_P(ExactKernels, Run) {
         for (uint32_t maxSpillCost : {10u, ~0u}) {
             const Setting knob(PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST, maxSpillCost);
             llvm::LLVMContext context;
-            std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
-            compileKernel(*kernel, splitBarriers);
+            const std::unique_ptr<llvm::Module> kernel =
+                compileText(context, GetParam().text, splitBarriers, accelerator::addressOf(results.data()));
             const accelerator::Image image = loadModule(device.memory(), *kernel);
             for (uint32_t cores : {1u, 3u}) {
                 std::ranges::fill(results, 0);
@@ -273,11 +331,50 @@ TEST_P(ExactKernels, Run) {
 INSTANTIATE_TEST_SUITE_P(, ExactKernels, testing::ValuesIn(kernels),
                          [](const auto &info) { return std::string(info.param.name); });
 
+// An alloca in the loop over thread groups would take new stack for each of them.
+TEST(Kernels, MakeLocalsOnceForAllGroups) {
+    const std::string helper = "define i32 @helper(i32 %x) alwaysinline {\n"
+                               "  %a = alloca [64 x i32]\n"
+                               "  %at = getelementptr [64 x i32], [64 x i32]* %a, i32 0, i32 %x\n"
+                               "  store volatile i32 %x, i32* %at\n"
+                               "  %y = load volatile i32, i32* %at\n"
+                               "  ret i32 %y\n}\n";
+    for (const std::string &between : {std::string(), barrier}) {
+        const std::string text = helper + opening + "  %a = call i32 @helper(i32 %t)\n" + between +
+                                 "  store i32 %a, i32* %result\n  ret void\n}\n";
+        llvm::LLVMContext context;
+        const std::unique_ptr<llvm::Module> kernel = compileText(context, text, false);
+        int locals = 0;
+        for (const llvm::Instruction &instruction : llvm::instructions(*kernel->getFunction("main")))
+            if (llvm::isa<llvm::AllocaInst>(instruction)) {
+                EXPECT_TRUE(instruction.getParent()->isEntryBlock());
+                ++locals;
+            }
+        EXPECT_EQ(locals, 1);
+    }
+}
+
+TEST(Kernels, GrowInStepWithTheirBarriers) {
+    const auto sizeWith = [](int barriers) {
+        llvm::LLVMContext context;
+        return compileText(context, conditionalBarriers(barriers), false)->getInstructionCount();
+    };
+    EXPECT_LT(sizeWith(80), 3 * sizeWith(40));
+}
+
 TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
     const std::pair<const char *, std::string> wrong[] = {
         {"", "%a = alloca i32, i32 %n\n" + barrier + "store volatile i32 2, i32* %a"},
         // 4 bytes for each element come to 4 bytes in 64 bits.
         {"", "%a = alloca i32, i64 4611686018427387905\n" + barrier + "store volatile i32 2, i32* %a"},
+        // Half a gigabyte for each of the 8 threads, as a local and as a value.
+        {"", "%a = alloca [134217728 x i32]\n" + barrier +
+                 "store volatile [134217728 x i32] undef, [134217728 x i32]* %a"},
+        {"", "%a = insertvalue [134217728 x i32] undef, i32 %n, 0\n" + barrier +
+                 "%b = extractvalue [134217728 x i32] %a, 0\nstore i32 %b, i32* %result"},
+        {"declare token @llvm.coro.id(i32, i8*, i8*, i8*)\ndeclare i8* @llvm.coro.begin(token, i8*)",
+         "%a = call token @llvm.coro.id(i32 0, i8* null, i8* null, i8* null)\n" + barrier +
+             "%b = call i8* @llvm.coro.begin(token %a, i8* null)"},
         {"declare i32 @meta.warp.spill()", "%a = call i32 @meta.warp.spill()"},
         {"declare i32 @meta.scratch.offset()", "%a = call i32 @meta.scratch.offset()"},
         {"declare i64 @pexa.PexISA.DCL.SystemValue(i32)",
@@ -285,11 +382,9 @@ TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
     };
     for (const auto &[declaration, code] : wrong)
         for (bool splitBarriers : {false, true}) {
-            std::string text = declaration + opening + code + "\n  ret void\n}\n";
-            text.replace(text.find("RESULTS"), 7, "64");
+            const std::string text = declaration + opening + code + "\n  ret void\n}\n";
             llvm::LLVMContext context;
-            std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
-            EXPECT_THROW(compileKernel(*kernel, splitBarriers), std::runtime_error) << code;
+            EXPECT_THROW(compileText(context, text, splitBarriers), std::runtime_error) << code;
         }
 }
 

@@ -2,6 +2,7 @@
 ;
 ; RUN: rm -rf %t && env KNOB_JIT_CACHE_DIR=%t run_passes debug < %s | FileCheck %s
 ; RUN: FileCheck %s --check-prefix=TEXT < %t/_stdin_.debug.ll
+; RUN: cd %t && env KNOB_JIT_CACHE_DIR= run_passes debug < %s | FileCheck %s
 
 declare void @unused()
 define i32 @main(i32 %a) {

@@ -2,7 +2,11 @@
 ;
 ; RUN: run_passes barriers < %s | FileCheck %s
 ; RUN: run_passes split-barriers < %s | FileCheck %s
+; RUN: run_passes barriers warps < %s | FileCheck %s --check-prefix=LOOPS
 
+@ThreadGroupSize_X = constant i32 8
+@ThreadGroupSize_Y = constant i32 1
+@ThreadGroupSize_Z = constant i32 1
 declare void @meta.dx.op.barrier(i32, i8*)
 declare void @llvm.dbg.value(metadata, metadata, metadata)
 
@@ -19,6 +23,10 @@ define void @main(i32 %a, i32* %out) !dbg !3 {
 ; CHECK-NOT:     llvm.dbg
 ; CHECK:         store i32 %b, i32* %out, align 4, !dbg [[STORE:![0-9]+]]
 ; CHECK:       [[STORE]] = !DILocation(line: 20,
+
+; The loops around it are on no line.
+; LOOPS-LABEL: define i32 @main_CF1(
+; LOOPS:         %warp.counter.add = add i32 %warp.counter.phi.x, 1{{$}}
 
 !llvm.dbg.cu = !{!1}
 !llvm.module.flags = !{!0}

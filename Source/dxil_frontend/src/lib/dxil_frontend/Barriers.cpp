@@ -14,6 +14,7 @@
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/Continuations.h"
 #include "dxil_frontend/Cost.h"
+#include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/PassRegistration.h"
 #include "dxil_frontend/SpillArea.h"
@@ -54,6 +55,7 @@ char Barriers::ID = 0;
 
 bool Barriers::runOnModule(llvm::Module &module) {
     const bool changed = llvm::EliminateUnreachableBlocks(*entry);
+    LimitCopies(*builder, *entry);
     const std::vector<llvm::CallInst *> barriers = FindBarriers(*entry);
     SetNamedMetadataInt(module, moduleNumber::hasBarriers, !barriers.empty());
     if (barriers.empty())
@@ -82,13 +84,14 @@ bool Barriers::runOnModule(llvm::Module &module) {
 void Barriers::InsertSpills(Continuations &continuations) {
     cost.runOnFunction(*entry);
     const llvm::DataLayout &layout = entry->getParent()->getDataLayout();
-    uint32_t candidates = 0, spared = 0, warpSize = 0;
+    uint32_t candidates = 0, spared = 0;
+    uint64_t warpSize = GetNamedMetadataInt(*entry->getParent(), moduleNumber::spillFillWarpSize);
     for (const Continuation &continuation : continuations) {
         if (!continuation.barrier)
             continue;
         builder->irBuilder->SetInsertPoint(continuation.barrier->getParent()->getTerminator());
         llvm::Value *previous = builder->ConstU32(0);
-        uint32_t size = 0;
+        uint64_t size = 0;
         for (llvm::Instruction *value : continuation.liveValues) {
             ++candidates;
             if (IsCheapToRecompute(value)) {
@@ -100,9 +103,7 @@ void Barriers::InsertSpills(Continuations &continuations) {
         }
         warpSize = std::max(warpSize, size);
     }
-    llvm::Module &module = *entry->getParent();
-    SetNamedMetadataInt(module, moduleNumber::spillFillWarpSize,
-                        std::max(warpSize, GetNamedMetadataInt(module, moduleNumber::spillFillWarpSize)));
+    SetNamedMetadataInt(*entry->getParent(), moduleNumber::spillFillWarpSize, RequireAddressable(warpSize));
     if (GlobalKnobs.KNOB_DUMP_SHADER_IR)
         std::printf("    Optimized %d out of %d spill/fills.\n", spared, candidates);
 }

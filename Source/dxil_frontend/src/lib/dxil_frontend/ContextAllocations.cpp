@@ -5,6 +5,7 @@
 // becomes the address of byte 12 * %warp of @__ctxmalloc_store.FUNCTION.x.
 
 #include "dxil_common/Markers.h"
+#include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/PassRegistration.h"
 
@@ -56,7 +57,7 @@ void AllocaToGlobalContextPass::replace(llvm::CallInst *call, uint32_t numWarps,
     std::string name = "__ctxmalloc_store." + function.getName().str();
     if (call->hasName())
         name += "." + call->getName().str();
-    auto *type = llvm::ArrayType::get(builder->typeI8, stride * numWarps);
+    auto *type = llvm::ArrayType::get(builder->typeI8, RequireAddressable(stride * numWarps));
     auto *store =
         new llvm::GlobalVariable(*function.getParent(), type, false, llvm::GlobalValue::ExternalLinkage,
                                  llvm::UndefValue::get(type), name);

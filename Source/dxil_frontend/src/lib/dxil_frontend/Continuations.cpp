@@ -6,6 +6,8 @@
 #include <limits>
 #include <stdexcept>
 
+#include <llvm/ADT/SCCIterator.h>
+#include <llvm/Analysis/PostDominators.h>
 #include <llvm/IR/CFG.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IntrinsicInst.h>
@@ -22,6 +24,35 @@ std::vector<llvm::CallInst *> FindBarriers(llvm::Function &function) {
         if (IsCallOf(&instruction, marker::barrier))
             barriers.push_back(llvm::cast<llvm::CallInst>(&instruction));
     return barriers;
+}
+
+void LimitCopies(Builder &builder, llvm::Function &entry) {
+    constexpr size_t mostInOneStretch = 16;
+    const std::vector<llvm::CallInst *> barriers = FindBarriers(entry);
+    if (barriers.size() <= mostInOneStretch)
+        return;
+    llvm::DenseMap<const llvm::BasicBlock *, size_t> barriersIn;
+    for (const llvm::CallInst *barrier : barriers)
+        ++barriersIn[barrier->getParent()];
+
+    const llvm::PostDominatorTree postDominators(entry);
+    llvm::BasicBlock *first = &entry.getEntryBlock();
+    size_t inStretch = 0;
+    // Loops and the single blocks between them, from the function's end to its start.
+    for (auto part = llvm::scc_begin(&entry); !part.isAtEnd(); ++part) {
+        llvm::BasicBlock *block = part->front();
+        for (const llvm::BasicBlock *member : *part)
+            inStretch += barriersIn.lookup(member);
+        if (part.hasCycle() || block == first || !postDominators.dominates(block, first))
+            continue;
+        if (barriersIn.count(block)) {
+            inStretch = 0;
+        } else if (inStretch > mostInOneStretch) {
+            builder.irBuilder->SetInsertPoint(&*block->getFirstInsertionPt());
+            builder.irBuilder->Insert(barriers.front()->clone());
+            inStretch = 0;
+        }
+    }
 }
 
 uint32_t GetBarrierNumber(const llvm::CallInst *barrier) {
@@ -92,8 +123,11 @@ void Continuations::findLiveValues() {
             pending.pop_back();
             if (block == value.getParent() || std::exchange(visitedFor[block], &value) == &value)
                 continue;
-            if (const auto started = startsAt_.find(block); started != startsAt_.end())
+            if (const auto started = startsAt_.find(block); started != startsAt_.end()) {
+                if (value.getType()->isTokenTy())
+                    throw std::runtime_error("a token can't be kept across a barrier");
                 all_[started->second].liveValues.push_back(&value);
+            }
             llvm::append_range(pending, llvm::predecessors(block));
         }
     }

@@ -54,6 +54,11 @@ private:
 // The function's barriers in the order of its instructions.
 std::vector<llvm::CallInst *> FindBarriers(llvm::Function &function);
 
+// A continuation holds all code up to the next barriers. So code behind many barriers is copied many times,
+// which in a long row of barriers under conditions takes quadratic time. Where the function has such code,
+// this adds barriers in places that every thread passes exactly once: they change nothing else.
+void LimitCopies(Builder &builder, llvm::Function &entry);
+
 // The number of the continuation behind the barrier.
 uint32_t GetBarrierNumber(const llvm::CallInst *barrier);
 void SetBarrierNumber(Builder &builder, llvm::CallInst *barrier, uint32_t number);

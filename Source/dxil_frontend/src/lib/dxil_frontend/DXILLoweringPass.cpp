@@ -4,6 +4,8 @@
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/PassRegistration.h"
+#include "dxil_frontend/Payload.h"
+#include "dxil_frontend/SpillArea.h"
 
 using PlexJit::compilerOptions;
 
@@ -23,12 +25,18 @@ llvm::Function *requireEntryPoint(const llvm::Module &program) {
         FailLowering(signatureFunction, "", "the entry point isn't visible outside its module");
     if (!entry->getReturnType()->isVoidTy())
         FailLowering(signatureFunction, "", "the entry point has a result");
+    if (entry->hasPersonalityFn())
+        FailLowering(signatureFunction, "", "the entry point handles exceptions");
     return entry;
 }
 
 // The passes know a kernel's pieces and their own markers by their names, so nothing of the shader may be
 // called like them.
 void reserveNames(llvm::Module &program, const llvm::Function &entry) {
+    for (const char *name : {payloadName, PlexJit::spillBufferName, PlexJit::groupSizeNames[0],
+                             PlexJit::groupSizeNames[1], PlexJit::groupSizeNames[2]})
+        if (llvm::GlobalValue *taken = program.getNamedValue(name))
+            taken->setName("data");
     for (llvm::Function &function : program) {
         if (PlexJit::IsContinuation(function, entry))
             function.setName("helper");

@@ -105,11 +105,11 @@ void NameUnnamedValues(llvm::Module &module) {
     }
 }
 
-// Whether there is a cache folder.
+// Whether there is a cache folder. Without a name it is the current one.
 bool writeText(const std::filesystem::path &folder, const std::string &name, const std::string &text) {
     CreateDirectoryPath(folder);
     std::error_code failed;
-    if (!std::filesystem::is_directory(folder, failed)) {
+    if (!folder.empty() && !std::filesystem::is_directory(folder, failed)) {
         std::cerr << "Failed to create directory for JIT cache: " << folder << std::endl;
         return false;
     }

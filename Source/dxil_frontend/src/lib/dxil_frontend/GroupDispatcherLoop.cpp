@@ -48,6 +48,7 @@ bool GroupDispatcherLoop::runOnFunction(llvm::Function &function) {
     auto *footer = llvm::BasicBlock::Create(context, "thread_group_loop_footer", &function, passExit);
 
     llvm::IRBuilder<> &ir = *builder->irBuilder;
+    ir.SetCurrentDebugLocation({}); // the loop stands on no line of the shader
     ir.SetInsertPoint(passEntry);
     emitEntry(header);
     ir.SetInsertPoint(header);

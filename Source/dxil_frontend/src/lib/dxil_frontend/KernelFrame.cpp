@@ -2,6 +2,7 @@
 
 #include "dxil_frontend/Uniform.h"
 
+#include <limits>
 #include <stdexcept>
 
 namespace PlexJit {
@@ -34,6 +35,12 @@ llvm::GlobalVariable &RequireGlobal(const llvm::Module &module, llvm::StringRef 
     if (llvm::GlobalVariable *global = module.getGlobalVariable(name))
         return *global;
     throw std::runtime_error("the module has no global \"" + name.str() + "\"");
+}
+
+uint32_t RequireAddressable(uint64_t size) {
+    if (size > std::numeric_limits<uint32_t>::max())
+        throw std::runtime_error("a thread group keeps more than 4 GB across its barriers");
+    return static_cast<uint32_t>(size);
 }
 
 } // namespace PlexJit

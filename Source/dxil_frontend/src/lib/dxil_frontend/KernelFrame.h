@@ -15,4 +15,8 @@ void MoveReturn(Builder &builder, llvm::BasicBlock *exit, llvm::BasicBlock *next
 // A global that the lowering made for the passes. Throws std::runtime_error if the module lacks it.
 llvm::GlobalVariable &RequireGlobal(const llvm::Module &module, llvm::StringRef name);
 
+// The bytes that a kernel keeps for its warps. Throws std::runtime_error for more than the cores' 32-bit
+// addresses reach.
+uint32_t RequireAddressable(uint64_t size);
+
 } // namespace PlexJit

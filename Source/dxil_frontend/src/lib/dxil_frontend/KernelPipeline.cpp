@@ -104,8 +104,9 @@ void DXILLoweringPass::ShapeKernel(llvm::Module &program) {
     OrvaFunctionPassManager kernelPasses(*dumpNumber, *entry);
     if (!compilerOptions.disableDispatchLoop)
         kernelPasses.add(PlexJit::createGroupDispatcherLoopPass(&kernelBuilder));
-    // With barriers the locals are in the warps' contexts.
-    if (!compilerOptions.disableHoistAllocas && !hasBarriers)
+    // With barriers the entry's own locals are in the warps' contexts. Those of functions inlined into it are
+    // still here.
+    if (!compilerOptions.disableHoistAllocas)
         kernelPasses.add(PlexJit::createHoistAllocasPass(&kernelBuilder));
     kernelPasses.add(PlexJit::createKernelWrapperPass(&kernelBuilder));
     run(kernelPasses, *entry);

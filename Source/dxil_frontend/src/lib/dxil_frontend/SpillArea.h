@@ -9,8 +9,8 @@ namespace PlexJit {
 inline constexpr char spillBufferName[] = "__barrier_context_store";
 
 // The bytes that a value takes in a warp's spill area. Whoever lays the area out or sizes it has to ask here.
-inline uint32_t SpillSize(const llvm::DataLayout &layout, llvm::Type *type) {
-    return static_cast<uint32_t>(layout.getTypeAllocSize(type));
+inline uint64_t SpillSize(const llvm::DataLayout &layout, llvm::Type *type) {
+    return layout.getTypeAllocSize(type);
 }
 
 } // namespace PlexJit

@@ -14,6 +14,7 @@
 #include "dxil_common/Markers.h"
 #include "dxil_common/TypeNames.h"
 #include "dxil_frontend/Continuations.h"
+#include "dxil_frontend/KernelFrame.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/PassRegistration.h"
 #include "dxil_frontend/SpillArea.h"
@@ -52,6 +53,7 @@ void SetBarrierContinuation(Builder &builder, llvm::CallInst *barrier, llvm::Fun
 
 bool SplitBarriersPass::runOnModule(llvm::Module &module) {
     const bool changed = llvm::EliminateUnreachableBlocks(*entry);
+    LimitCopies(*builder, *entry);
     const std::vector<llvm::CallInst *> barriers = FindBarriers(*entry);
     SetNamedMetadataInt(module, moduleNumber::hasBarriers, !barriers.empty());
     if (barriers.empty())
@@ -163,18 +165,18 @@ struct SizeWarpSpillBufferPass : llvm::ModulePass {
     bool runOnModule(llvm::Module &module) override {
         if (GetNamedMetadataInt(module, moduleNumber::hasBarriers) == 0)
             return false;
-        uint32_t size = 0;
+        uint64_t size = 0;
         for (llvm::Function &function : module)
             if (function.getName().contains("_CF"))
                 size = std::max(size, SpillBytesOfFunction(function));
-        SetNamedMetadataInt(module, moduleNumber::spillFillWarpSize, size);
+        SetNamedMetadataInt(module, moduleNumber::spillFillWarpSize, RequireAddressable(size));
         return true;
     }
 
     // Each barrier's spills begin at 0, so all of them together are more than enough.
-    static uint32_t SpillBytesOfFunction(llvm::Function &function) {
+    static uint64_t SpillBytesOfFunction(llvm::Function &function) {
         const llvm::DataLayout &layout = function.getParent()->getDataLayout();
-        uint32_t size = 0;
+        uint64_t size = 0;
         for (llvm::Instruction &instruction : llvm::instructions(function))
             if (IsCallOf(&instruction, marker::spill))
                 size +=

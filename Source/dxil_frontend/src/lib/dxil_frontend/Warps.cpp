@@ -82,6 +82,7 @@ struct Warps : llvm::FunctionPass {
 char Warps::ID = 0;
 
 bool Warps::runOnFunction(llvm::Function &function) {
+    builder->irBuilder->SetCurrentDebugLocation({}); // the loops stand on no line of the shader
     if (shaderKind == computeShader) {
         configure(function);
         setLaneMask(function);
@@ -120,7 +121,8 @@ void Warps::recordSizes(llvm::Module &module) const {
         const uint32_t step = dimension == simdDimension ? width : 1;
         numWarps *= (groupSize[dimension] + step - 1) / step;
     }
-    const uint32_t total = numWarps * GetNamedMetadataInt(module, moduleNumber::spillFillWarpSize);
+    const uint32_t total =
+        RequireAddressable(uint64_t{numWarps} * GetNamedMetadataInt(module, moduleNumber::spillFillWarpSize));
     SetNamedMetadataInt(module, moduleNumber::spillFillTotalSize,
                         std::max(total, GetNamedMetadataInt(module, moduleNumber::spillFillTotalSize)));
     SetNamedMetadataInt(module, moduleNumber::numWarps, numWarps);
