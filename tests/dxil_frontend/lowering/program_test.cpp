@@ -221,7 +221,7 @@ define void @main() {
 
 // A function's thread group changes from call to call, although it was a constant to the shader's compiler.
 TEST(Program, FunctionsReadTheirThreadGroup) {
-    for (const std::string known : {"readnone"}) {
+    for (const std::string known : {"readnone", "readonly argmemonly"}) {
         const Compiled kernel(
             {.body = "define internal i32 @group(i32* %unused) noinline nounwind willreturn " + known + R"( {
   %group = call i32 @dx.op.groupId.i32(i32 94, i32 0)
