@@ -89,6 +89,35 @@ TEST(Program, EveryThreadRunsOnceOnAnyNumberOfCores) {
         }
 }
 
+TEST(Program, ThreadsAreNumberedInThreeDimensions) {
+    const Compiled kernel({.body = R"(
+define void @main() {
+  %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %x = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %y = call i32 @dx.op.threadId.i32(i32 93, i32 1)
+  %z = call i32 @dx.op.threadId.i32(i32 93, i32 2)
+  %planes = mul i32 %z, 48
+  %rows = mul i32 %y, 16
+  %words = mul i32 %x, 4
+  %row = add i32 %planes, %rows
+  %place = add i32 %row, %words
+  %flat = call i32 @dx.op.flattenedThreadIdInGroup.i32(i32 96)
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 %place, i32 undef, i32 %flat, i32 undef, i32 undef, i32 undef, i8 1)
+  ret void
+}
+)",
+                           .buffers = {rawBuffer(0)},
+                           .groupSize = "i32 2, i32 3, i32 2"},
+                          {RootParameter::view(uav, 0)});
+    ASSERT_EQ(kernel.failure, "");
+    Accelerator device;
+    std::span<uint32_t> out = device.memory().guardedArray<uint32_t>(4 * 3 * 4);
+    device.run(loadModule(device.memory(), *kernel.module),
+               {.groups = {2, 1, 2}, .root = RootTable().view(describe(out))});
+    for (uint32_t i = 0; i < out.size(); ++i)
+        EXPECT_EQ(out[i], i % 2 + i / 4 % 3 * 2 + i / 12 % 2 * 6) << i;
+}
+
 TEST(Program, OptionsChangeTheKernel) {
     PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
     auto countThreads = [] {
@@ -384,11 +413,12 @@ TEST(Program, EntryKeepsItsNameAndOnlyMainGetsTheKernelsSignature) {
         unsigned parameters;
         bool isExported;
         unsigned isEmpty;
-    } cases[] = {{"main", 2, 1, true, 1}, {"main", 3, 1, false, 1}, {"Blur_CFilter", 3, 0, false, 1}};
+    } cases[] = {{"main", 2, 1, true, 1}, {"main", 3, 1, false, 0}, {"Blur_CFilter", 3, 0, false, 1}};
     for (const auto &test : cases) {
+        const std::string code = test.isEmpty ? "" : " fence seq_cst\n";
         const LoweredShader shader(
-            {.body = "define void @" + test.name + "() {\n ret void\n}\n", .entry = test.name}, {},
-            test.productFamily);
+            {.body = "define void @" + test.name + "() {\n" + code + " ret void\n}\n", .entry = test.name},
+            {}, test.productFamily);
         const llvm::Function *entry = shader.module->getFunction(test.name);
         ASSERT_TRUE(entry);
         EXPECT_EQ(shader.entryName, test.name);
