@@ -136,7 +136,7 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, DxilOpcode opcode) {
         return ReplaceResult(call, EmitThreadId(ConstantOperand(call, 1, 2)));
     case GroupId:
         return ReplaceResult(call, EmitGroupId(ConstantOperand(call, 1, 2)));
-    case ThreadIdInGroup:
+    case ThreadIdInGroup: // made anew, since the warp passes know it by its function's name
         return ReplaceResult(call, EmitThreadIdInGroup(*builder, ConstantOperand(call, 1, 2)));
     case FlattenedThreadIdInGroup:
         return ReplaceResult(call, EmitFlattenedThreadIdInGroup());
