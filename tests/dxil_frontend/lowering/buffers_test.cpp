@@ -191,6 +191,40 @@ define void @main() {
     EXPECT_EQ(counter[0], 10u);
 }
 
+TEST(Buffers, EachClassAndSpaceHasItsOwnRegisters) {
+    constexpr uint32_t open = D3D12DDI_DESCRIPTOR_RANGE_OPEN;
+    const std::vector<RootParameter> parameters = {
+        RootParameter::table({{D3D12DDI_DESCRIPTOR_RANGE_TYPE_UAV, 1, 0, 0, 0, open},
+                              {D3D12DDI_DESCRIPTOR_RANGE_TYPE_SRV, 1, 0, 0, 0, open},
+                              {D3D12DDI_DESCRIPTOR_RANGE_TYPE_UAV, open, 0, 1, 0, open}})};
+    const LoweredShader shader(
+        {.body = R"(
+define void @main() {
+  %t0 = call %Handle @dx.op.createHandle(i32 57, i8 0, i32 0, i32 0, i1 false)
+  %u0 = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %u1.space1 = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 1, i32 1, i1 false)
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %u1.space1, i32 0, i32 undef, i32 3, i32 undef, i32 undef, i32 undef, i8 1)
+  %read = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %t0, i32 0, i32 undef)
+  %x = extractvalue %Words %read, 0
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %u0, i32 0, i32 undef, i32 %x, i32 undef, i32 undef, i32 undef, i8 1)
+  ret void
+}
+)",
+         .views = {"i32 0, i8* undef, !\"\", i32 0, i32 0, i32 1, i32 11, i32 0, null"},
+         .buffers = {rawBuffer(0),
+                     "i32 1, i8* undef, !\"\", i32 1, i32 0, i32 -1, i32 11, i1 false, i1 false, "
+                     "i1 false, null"}},
+        parameters);
+    Accelerator device;
+    std::span<uint32_t> buffers = device.memory().array<uint32_t>(16);
+    buffers[4] = 7;
+    for (uint32_t i = 0; i < 4; ++i)
+        device.heap()[i] = describe(buffers.subspan(4 * i, 4));
+    runOnce(device, shader, RootTable().table(0));
+    EXPECT_EQ(buffers[0], 7u);
+    EXPECT_EQ(buffers[12], 3u);
+}
+
 TEST(Buffers, EveryRootParameterHasItsPlace) {
     constexpr uint32_t samplers = D3D12DDI_DESCRIPTOR_RANGE_TYPE_SAMPLER;
     const RootParameter table = RootParameter::table({{D3D12DDI_DESCRIPTOR_RANGE_TYPE_UAV, 1, 0, 0, 0, 0}});

@@ -105,6 +105,7 @@ const std::vector<Operation> operations = {
     {42, "UMul", {i32(-1), i32(-1)}, {i32(0xFFFFFFFE), i32(1)}},
     {43, "UDiv", {i32(17), i32(5)}, {i32(3), i32(2)}},
     {44, "UAddc", {i32(-1), i32(1)}, {i32(0), i1(true)}},
+    {44, "UAddc", {i32(5), i32(0)}, {i32(5), i1(false)}},
     {45, "USubb", {i32(0), i32(1)}, {i32(-1), i1(true)}},
     {45, "USubb", {i32(5), i32(0)}, {i32(5), i1(false)}},
 

@@ -89,6 +89,35 @@ TEST(Program, EveryThreadRunsOnceOnAnyNumberOfCores) {
         }
 }
 
+TEST(Program, ThreadsAreNumberedInThreeDimensions) {
+    const Compiled kernel({.body = R"(
+define void @main() {
+  %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %x = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %y = call i32 @dx.op.threadId.i32(i32 93, i32 1)
+  %z = call i32 @dx.op.threadId.i32(i32 93, i32 2)
+  %planes = mul i32 %z, 48
+  %rows = mul i32 %y, 16
+  %words = mul i32 %x, 4
+  %row = add i32 %planes, %rows
+  %place = add i32 %row, %words
+  %flat = call i32 @dx.op.flattenedThreadIdInGroup.i32(i32 96)
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 %place, i32 undef, i32 %flat, i32 undef, i32 undef, i32 undef, i8 1)
+  ret void
+}
+)",
+                           .buffers = {rawBuffer(0)},
+                           .groupSize = "i32 2, i32 3, i32 2"},
+                          {RootParameter::view(uav, 0)});
+    ASSERT_EQ(kernel.failure, "");
+    Accelerator device;
+    std::span<uint32_t> out = device.memory().guardedArray<uint32_t>(4 * 3 * 4);
+    device.run(loadModule(device.memory(), *kernel.module),
+               {.groups = {2, 1, 2}, .root = RootTable().view(describe(out))});
+    for (uint32_t i = 0; i < out.size(); ++i)
+        EXPECT_EQ(out[i], i % 2 + i / 4 % 3 * 2 + i / 12 % 2 * 6) << i;
+}
+
 TEST(Program, OptionsChangeTheKernel) {
     PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
     auto countThreads = [] {
@@ -181,21 +210,30 @@ end:
     }
 }
 
-// A function that the entry calls may go by the name of one of the kernel's own pieces. Its group changes
-// from call to call, although it was a constant to the shader's compiler.
-TEST(Program, FunctionsBesideTheEntry) {
+// What stands beside the entry may go by the name of one of the kernel's own pieces.
+TEST(Program, ShaderMayUseTheKernelsNames) {
     const Compiled kernel({.body = R"(
-define internal i32 @main_CF0() noinline nounwind readnone {
-  %group = call i32 @dx.op.groupId.i32(i32 94, i32 0)
-  ret i32 %group
+@main_CF1 = internal global i32 1
+@ThreadGroupSize_X = internal global i32 2
+@__PAYLOAD_DATA = internal global i32 4
+@__barrier_context_store = internal global i32 8
+define internal i32 @main_CF0() noinline {
+  %a = load i32, i32* @main_CF1
+  %b = load i32, i32* @ThreadGroupSize_X
+  %c = load i32, i32* @__PAYLOAD_DATA
+  %d = load i32, i32* @__barrier_context_store
+  %ab = or i32 %a, %b
+  %cd = or i32 %c, %d
+  %all = or i32 %ab, %cd
+  ret i32 %all
 }
 define void @main() {
   %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
-  call void @dx.op.barrier(i32 80, i32 9)
-  %group = call i32 @main_CF0() readnone
   %id = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  call void @dx.op.barrier(i32 80, i32 9)
+  %all = call i32 @main_CF0()
   %place = mul i32 %id, 4
-  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 %place, i32 undef, i32 %group, i32 undef, i32 undef, i32 undef, i8 1)
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 %place, i32 undef, i32 %all, i32 undef, i32 undef, i32 undef, i8 1)
   ret void
 }
 )",
@@ -204,10 +242,41 @@ define void @main() {
                           {RootParameter::view(uav, 0)});
     ASSERT_EQ(kernel.failure, "");
     Accelerator device;
-    std::span<uint32_t> groups = device.memory().array<uint32_t>(6);
+    std::span<uint32_t> out = device.memory().array<uint32_t>(4);
     device.run(loadModule(device.memory(), *kernel.module),
-               {.groups = {3, 1, 1}, .root = RootTable().view(describe(groups))});
-    EXPECT_EQ(std::vector(groups.begin(), groups.end()), (std::vector<uint32_t>{0, 0, 1, 1, 2, 2}));
+               {.groups = {2, 1, 1}, .root = RootTable().view(describe(out))});
+    EXPECT_EQ(std::vector(out.begin(), out.end()), std::vector<uint32_t>(4, 15));
+}
+
+// A function's thread group changes from call to call, although it was a constant to the shader's compiler.
+TEST(Program, FunctionsReadTheirThreadGroup) {
+    for (const std::string known : {"readnone", "readonly argmemonly"}) {
+        const Compiled kernel(
+            {.body = "define internal i32 @group(i32* %unused) noinline nounwind willreturn " + known + R"( {
+  %group = call i32 @dx.op.groupId.i32(i32 94, i32 0)
+  ret i32 %group
+}
+define void @main() {
+  %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %group = call i32 @group(i32* null) )" +
+                     known + R"(
+  %id = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %place = mul i32 %id, 4
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 %place, i32 undef, i32 %group, i32 undef, i32 undef, i32 undef, i8 1)
+  ret void
+}
+)",
+             .buffers = {rawBuffer(0)},
+             .groupSize = "i32 2, i32 1, i32 1"},
+            {RootParameter::view(uav, 0)});
+        ASSERT_EQ(kernel.failure, "");
+        Accelerator device;
+        std::span<uint32_t> groups = device.memory().array<uint32_t>(6);
+        device.run(loadModule(device.memory(), *kernel.module),
+                   {.groups = {3, 1, 1}, .root = RootTable().view(describe(groups))});
+        EXPECT_EQ(std::vector(groups.begin(), groups.end()), (std::vector<uint32_t>{0, 0, 1, 1, 2, 2}))
+            << known;
+    }
 }
 
 struct Wrong {
@@ -345,11 +414,12 @@ TEST(Program, EntryKeepsItsNameAndOnlyMainGetsTheKernelsSignature) {
         unsigned parameters;
         bool isExported;
         unsigned isEmpty;
-    } cases[] = {{"main", 2, 1, true, 1}, {"main", 3, 1, false, 1}, {"Blur_CFilter", 3, 0, false, 1}};
+    } cases[] = {{"main", 2, 1, true, 1}, {"main", 3, 1, false, 0}, {"Blur_CFilter", 3, 0, false, 1}};
     for (const auto &test : cases) {
+        const std::string code = test.isEmpty ? "" : " fence seq_cst\n";
         const LoweredShader shader(
-            {.body = "define void @" + test.name + "() {\n ret void\n}\n", .entry = test.name}, {},
-            test.productFamily);
+            {.body = "define void @" + test.name + "() {\n" + code + " ret void\n}\n", .entry = test.name},
+            {}, test.productFamily);
         const llvm::Function *entry = shader.module->getFunction(test.name);
         ASSERT_TRUE(entry);
         EXPECT_EQ(shader.entryName, test.name);

@@ -27,9 +27,9 @@ llvm::Function *DeclareMarker(llvm::Module &module, llvm::StringRef name, llvm::
                                   llvm::GlobalValue::ExternalLinkage, name, module);
 }
 
-bool IsContinuation(const llvm::Function &function, const llvm::Function &entry) {
-    llvm::StringRef name = function.getName();
-    return &function != &entry && name.consume_front(entry.getName()) && name.consume_front("_CF") &&
+bool IsContinuation(const llvm::GlobalValue &value, const llvm::Function &entry) {
+    llvm::StringRef name = value.getName();
+    return &value != &entry && name.consume_front(entry.getName()) && name.consume_front("_CF") &&
            !name.empty() && llvm::all_of(name, llvm::isDigit);
 }
 

@@ -60,8 +60,8 @@ bool IsPassMarker(llvm::StringRef name);
 llvm::Function *DeclareMarker(llvm::Module &module, llvm::StringRef name, llvm::Type *result,
                               llvm::ArrayRef<llvm::Type *> parameters);
 
-// Whether the function is a barrier interval of the entry: the entry's name, "_CF" and a number.
-bool IsContinuation(const llvm::Function &function, const llvm::Function &entry);
+// Whether it is called like a barrier interval of the entry: the entry's name, "_CF" and a number.
+bool IsContinuation(const llvm::GlobalValue &value, const llvm::Function &entry);
 
 // A number as metadata.
 llvm::MDNode *MakeMetadataInt(llvm::LLVMContext &context, uint32_t value);

@@ -30,18 +30,20 @@ llvm::Function *requireEntryPoint(const llvm::Module &program) {
     return entry;
 }
 
+bool isPieceOfKernel(const llvm::GlobalValue &value, const llvm::Function &entry) {
+    const llvm::StringRef name = value.getName();
+    return PlexJit::IsContinuation(value, entry) || name == payloadName || name == PlexJit::spillBufferName ||
+           llvm::is_contained(PlexJit::groupSizeNames, name);
+}
+
 // The passes know a kernel's pieces and their own markers by their names, so nothing of the shader may be
 // called like them.
 void reserveNames(llvm::Module &program, const llvm::Function &entry) {
-    for (const char *name : {payloadName, PlexJit::spillBufferName, PlexJit::groupSizeNames[0],
-                             PlexJit::groupSizeNames[1], PlexJit::groupSizeNames[2]})
-        if (llvm::GlobalValue *taken = program.getNamedValue(name))
-            taken->setName("data");
-    for (llvm::Function &function : program) {
-        if (PlexJit::IsContinuation(function, entry))
-            function.setName("helper");
-        if (PlexJit::IsPassMarker(function.getName()))
-            throw LoweringError("\"" + function.getName().str() + "\" isn't for shaders");
+    for (llvm::GlobalValue &value : program.global_values()) {
+        if (isPieceOfKernel(value, entry))
+            value.setName("shader." + value.getName());
+        if (PlexJit::IsPassMarker(value.getName()))
+            throw LoweringError("\"" + value.getName().str() + "\" isn't for shaders");
     }
 }
 

@@ -38,6 +38,17 @@ void eraseCalls(const std::vector<llvm::CallInst *> &calls) {
         call->eraseFromParent();
 }
 
+// What was a constant of the thread, such as its group, is now read from memory that changes. What was known
+// of the memory that a function leaves alone doesn't hold any more.
+llvm::AttributeMask outdatedAttributes() {
+    using llvm::Attribute;
+    llvm::AttributeMask outdated;
+    for (Attribute::AttrKind kind : {Attribute::ReadNone, Attribute::WriteOnly, Attribute::ArgMemOnly,
+                                     Attribute::InaccessibleMemOnly, Attribute::InaccessibleMemOrArgMemOnly})
+        outdated.addAttribute(kind);
+    return outdated;
+}
+
 } // namespace
 
 bool DXILLoweringPass::IsDxilOpCall(const llvm::CallInst *call) {
@@ -53,15 +64,15 @@ bool DXILLoweringPass::IsDxilOpCall(const llvm::CallInst *call) {
 void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     tempRegs.clear();
     m_resourceMap.clear();
-    // What was a constant of the thread, such as its group, is now read from memory that changes.
-    function.removeFnAttr(llvm::Attribute::ReadNone);
+    const llvm::AttributeMask outdated = outdatedAttributes();
+    function.removeFnAttrs(outdated);
     std::vector<llvm::CallInst *> pendingCalls;
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
         auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
         if (call && IsDxilOpCall(call))
             pendingCalls.push_back(call);
         else if (call)
-            call->removeFnAttr(llvm::Attribute::ReadNone);
+            call->removeFnAttrs(outdated);
         else if (instruction.isBinaryOp() && instruction.getType()->isDoubleTy())
             instruction.copyFastMathFlags(llvm::FastMathFlags());
     }
@@ -125,7 +136,7 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, DxilOpcode opcode) {
         return ReplaceResult(call, EmitThreadId(ConstantOperand(call, 1, 2)));
     case GroupId:
         return ReplaceResult(call, EmitGroupId(ConstantOperand(call, 1, 2)));
-    case ThreadIdInGroup:
+    case ThreadIdInGroup: // made anew, since the warp passes know it by its function's name
         return ReplaceResult(call, EmitThreadIdInGroup(*builder, ConstantOperand(call, 1, 2)));
     case FlattenedThreadIdInGroup:
         return ReplaceResult(call, EmitFlattenedThreadIdInGroup());
