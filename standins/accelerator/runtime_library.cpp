@@ -2,6 +2,7 @@
 
 #include "standins/accelerator/memory.h"
 
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <map>
@@ -28,6 +29,10 @@ template <typename Real>
 void sineAndCosine(Real angle, Address sine, Address cosine) {
     *pointerTo<Real>(sine) = std::sin(angle);
     *pointerTo<Real>(cosine) = std::cos(angle);
+}
+
+uint16_t halfOf(double number) {
+    return std::bit_cast<uint16_t>(static_cast<_Float16>(number));
 }
 
 template <typename Function>
@@ -58,6 +63,7 @@ void *findRuntimeFunction(std::string_view name) {
         {"exp2", asAddress<OfDouble>(std::exp2)},
         {"log2", asAddress<OfDouble>(std::log2)},
         {"fmod", asAddress<OfDoubles>(std::fmod)},
+        {"__truncdfhf2", asAddress(halfOf)},
     };
     auto found = functions.find(name);
     return found == functions.end() ? nullptr : found->second;

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <iostream>
 #include <sstream>
 #include <stdexcept>
 
@@ -31,7 +32,9 @@ public:
     }
 
     std::string write(const std::string &name, std::string_view bytes) const {
-        std::ofstream(path_ / name, std::ios::binary) << bytes;
+        std::ofstream file(path_ / name, std::ios::binary);
+        if (!(file << bytes).flush())
+            throw std::runtime_error("the temporary folder can't be written to");
         return (path_ / name).string();
     }
     std::string read(const std::string &name) const {
@@ -124,7 +127,9 @@ TOOL_EXPORT int process(int argc, const char **argv, const LinkInput *input, Lin
         const std::string &result = results.keep(link(argc, argv, *input));
         *output = {result.data(), result.size()};
         return 0;
-    } catch (const std::exception &) {
+    } catch (const std::exception &error) {
+        // Like the linker's own messages: there is no log to put them in.
+        std::cerr << "error: " << error.what() << std::endl;
         return 1;
     }
 }

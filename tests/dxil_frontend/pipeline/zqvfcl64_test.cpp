@@ -7,6 +7,7 @@
 #include "zqvfcl/zqvfcl64.h"
 
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -138,6 +139,13 @@ define void @main() {
   call void @dx.op.bufferStore.f32(i32 69, %Handle %buffer, i32 %row, i32 undef, float %sin, float %cos, float %exp, float %log, i8 15)
   %second = or i32 %row, 16
   call void @dx.op.bufferStore.f32(i32 69, %Handle %buffer, i32 %second, i32 undef, float %rem, float undef, float undef, float undef, i8 1)
+  %wide = fpext float %x to double
+  %more = fadd double %wide, 0x3D70000000000000
+  %half = fptrunc double %more to half
+  %halfBits = bitcast half %half to i16
+  %halfWord = zext i16 %halfBits to i32
+  %halfAt = or i32 %row, 28
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %buffer, i32 %halfAt, i32 undef, i32 %halfWord, i32 undef, i32 undef, i32 undef, i8 1)
 
   %lengthAt = or i32 %row, 20
   %words = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %buffer, i32 %lengthAt, i32 undef)
@@ -195,13 +203,13 @@ TEST(Zqvfcl64, TakesAnyNameForTheEntry) {
 TEST(Zqvfcl64, LinksTheRuntimeArchives) {
     struct Row {
         float sine, cosine, power, logarithm, remainder;
-        uint32_t moved, filled, unused;
+        uint32_t moved, filled, half;
     };
     const std::string file = Compiler().compile(dxil::assembleProgram(archiveUser));
     ASSERT_NE(file, "");
     const accelerator::LinkedImage kernel = accelerator::loadLinkedImage(file, 68);
     accelerator::Accelerator device;
-    const std::vector<float> arguments = {0.7f, 100.5f, 1e-20f, 1e9f, INFINITY, -1.25f, -INFINITY, 0};
+    const std::vector<float> arguments = {0.7f, 1 + 0x1p-11f, 1e-20f, 1e9f, INFINITY, -1.25f, -INFINITY, 0};
     const std::span<Row> rows = device.memory().array<Row>(arguments.size());
     for (size_t i = 0; i < rows.size(); ++i)
         rows[i] = {arguments[i], 0, 0, 0, 0, 3, 0x44332211, 0};
@@ -224,6 +232,7 @@ TEST(Zqvfcl64, LinksTheRuntimeArchives) {
         expectNear(rows[i].remainder, std::fmod(x, 1.5f), x);
         EXPECT_EQ(rows[i].moved, 0x33221111u);
         EXPECT_EQ(rows[i].filled, 0xFFFFFF11u);
+        EXPECT_EQ(rows[i].half, std::bit_cast<uint16_t>(static_cast<_Float16>(x + 0x1p-40))) << x;
     }
 }
 

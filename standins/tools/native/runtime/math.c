@@ -1,5 +1,6 @@
-/* What the code generator calls for sine, cosine, exp2, log2 and remainder: the processor's own functions of 80 bits,
- * rounded once. Sine and cosine are good for arguments up to 2^63. */
+/* What the code generator calls for sine, cosine, exp2, log2 and remainder, and to make a half of a double.
+ * The first are the processor's own functions of 80 bits, rounded once. Sine and cosine are good for
+ * arguments up to 2^63. */
 typedef long double real;
 
 static real sine(real x) {
@@ -41,17 +42,37 @@ static real remainder_(real x, real y) {
     return x;
 }
 
-float sinf(float x) { return sine(x); }
-float cosf(float x) { return cosine(x); }
-float exp2f(float x) { return power(x); }
-float log2f(float x) { return logarithm(x); }
-float fmodf(float x, float y) { return remainder_(x, y); }
+float sinf(float x) {
+    return sine(x);
+}
+float cosf(float x) {
+    return cosine(x);
+}
+float exp2f(float x) {
+    return power(x);
+}
+float log2f(float x) {
+    return logarithm(x);
+}
+float fmodf(float x, float y) {
+    return remainder_(x, y);
+}
 
-double sin(double x) { return sine(x); }
-double cos(double x) { return cosine(x); }
-double exp2(double x) { return power(x); }
-double log2(double x) { return logarithm(x); }
-double fmod(double x, double y) { return remainder_(x, y); }
+double sin(double x) {
+    return sine(x);
+}
+double cos(double x) {
+    return cosine(x);
+}
+double exp2(double x) {
+    return power(x);
+}
+double log2(double x) {
+    return logarithm(x);
+}
+double fmod(double x, double y) {
+    return remainder_(x, y);
+}
 
 /* Both of one argument, where a shader asks for both. */
 void sincosf(float x, float *s, float *c) {
@@ -61,4 +82,23 @@ void sincosf(float x, float *s, float *c) {
 void sincos(double x, double *s, double *c) {
     *s = sine(x);
     *c = cosine(x);
+}
+
+/* By way of a float, whose last bit says whether anything was cut off: what is no tie doesn't become one. The
+ * result is the half's bits. */
+unsigned short __truncdfhf2(double x) {
+    union {
+        float value;
+        unsigned bits;
+    } narrow = {(float)x};
+    union {
+        __fp16 value;
+        unsigned short bits;
+    } half;
+    if (narrow.value != x && x == x) {
+        narrow.bits -= __builtin_fabsf(narrow.value) > __builtin_fabs(x);
+        narrow.bits |= 1;
+    }
+    half.value = narrow.value;
+    return half.bits;
 }
