@@ -167,25 +167,31 @@ CharacterBlock arePlain(CharacterBlock characters) {
 // line is read.
 uint32_t copyPlainText(const char *&next, const char *end, char *&out) {
     constexpr ptrdiff_t size = sizeof(CharacterBlock);
+    const char *from = next;
+    char *to = out;
     uint32_t lines = 0;
-    while (end - next >= size) {
-        CharacterBlock characters = loadBlock(next);
-        CharacterBlock plain = arePlain(characters);
-        CharacterBlock lineFeeds = characters == '\n';
-        CharacterBlock blanks = (characters == ' ') | (characters == '\t');
-        CharacterBlock beforePlain = __builtin_shufflevector(plain, CharacterBlock{}, 1, 2, 3, 4, 5, 6, 7, 8,
-                                                             9, 10, 11, 12, 13, 14, 15, 16);
-        CharacterBlock normalised = (characters & ~blanks) | (blanks & ' ');
-        std::memcpy(out, &normalised, size);
-        ptrdiff_t copied = countLeadingSet(plain | lineFeeds | (blanks & beforePlain));
-        // Whether a blank at the end is one of these shows with the next sixteen.
-        bool isAll = copied >= size - 1;
-        lines += isAll ? countSet(lineFeeds) : std::count(next, next + copied, '\n');
-        next += copied;
-        out += copied;
-        if (!isAll)
+    while (end - from > size) {
+        const CharacterBlock characters = loadBlock(from);
+        const CharacterBlock following = loadBlock(from + 1);
+        const CharacterBlock lineFeeds = characters == '\n';
+        const CharacterBlock blanks = (characters == ' ') | (characters == '\t');
+        const CharacterBlock beforeWord = (following > ' ') & ~(following == '/');
+        const CharacterBlock normalised = (characters & ~blanks) | (blanks & ' ');
+        std::memcpy(to, &normalised, size);
+        const CharacterBlock taken = arePlain(characters) | lineFeeds | (blanks & beforeWord);
+        if (isAnySet(~taken)) {
+            const size_t count = countLeadingSet(taken);
+            lines += std::count(from, from + count, '\n');
+            from += count;
+            to += count;
             break;
+        }
+        lines += countSet(lineFeeds);
+        from += size;
+        to += size;
     }
+    next = from;
+    out = to;
     return lines;
 }
 

@@ -1,5 +1,7 @@
 #include "assembler/text/line_list.h"
 
+#include "assembler/text/character_block.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -43,6 +45,27 @@ void LineRun::dropFirst(size_t length) {
     skipToText();
 }
 
+void LineRun::dropCode() {
+    constexpr uint32_t size = sizeof(CharacterBlock);
+    const char *const text = piece->text();
+    while (!isEmpty() && text[begin] != '.') {
+        // On in big steps as long as no word begins with a point, and back to the start of the line reached.
+        uint32_t position = begin;
+        for (; end - position > size; position += size) {
+            const CharacterBlock characters = loadBlock(text + position);
+            if (isAnySet((characters <= ' ') & (loadBlock(text + position + 1) == '.')))
+                break;
+            line += hasOneNumber ? 0 : countSet(characters == '\n');
+        }
+        while (position != begin && text[position - 1] != '\n')
+            --position;
+        begin = position;
+        skipToText();
+        if (!isEmpty() && text[begin] != '.')
+            dropFirst(first().text().size());
+    }
+}
+
 void LineRun::skipToText() {
     const char *text = piece->text();
     for (; begin != end && (text[begin] == '\n' || text[begin] == ' '); ++begin)
@@ -78,9 +101,7 @@ void LineList::moveCodeTo(LineList &other) {
     while (!runs_.empty() && runs_.front().firstCharacter() != '.') {
         LineRun &rest = runs_.front();
         LineRun code = rest;
-        do
-            rest.dropFirst(rest.first().text().size());
-        while (!rest.isEmpty() && rest.firstCharacter() != '.');
+        rest.dropCode();
         code.end = rest.begin;
         other.append(code, rest.line);
         if (rest.isEmpty())

@@ -83,6 +83,8 @@ struct LineRun {
     SourceLine first() const;
     // Goes on behind a first line of so many characters to the next one with text.
     void dropFirst(size_t length);
+    // Goes on to the next line that begins with a point.
+    void dropCode();
     // Goes on to the first character of a line's text.
     void skipToText();
     // Whether the text there follows this run, at most behind a blank.

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -74,6 +75,19 @@ TEST(SourceReader, CommentsAndWhiteSpace) {
     });
     EXPECT_EQ(preprocess({"a\0", 2}).messages,
               "Non-print character found outside of comment/string (code: 0x00) at line 1\n");
+}
+
+// Code is passed over many characters at a time, and a step may end anywhere around a directive.
+TEST(Preprocessor, FindsDirectivesWhereverCodeEnds) {
+    for (size_t length = 1; length <= 48; ++length) {
+        for (const std::string indent : {"", "\t", "\n\n "}) {
+            const std::string code(length, 'a');
+            const std::string last = std::to_string(4 + std::ranges::count(indent, '\n'));
+            EXPECT_EQ(
+                preprocess("jump .L1\n" + code + "\n" + indent + ".set X 5\nadd X, X, X, X, X, X").lines,
+                "1:jump .L1\n2:" + code + "\n" + last + ":add 5, 5, 5, 5, 5, 5\n");
+        }
+    }
 }
 
 TEST(SourceReader, FileCutShortBetweenTwoReadings) {
