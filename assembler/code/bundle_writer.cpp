@@ -99,7 +99,8 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
 
     std::vector<uint8_t> &data = object_.current().data;
     data.insert(data.end(), encoded.bytes(), encoded.bytes() + encoded.size);
-    data.insert(data.end(), padBytes, 0);
+    if (padBytes > 0)
+        data.insert(data.end(), padBytes, 0);
     object_.bundleSinceLabel = true;
     object_.bundleSinceLineRow = true;
 }

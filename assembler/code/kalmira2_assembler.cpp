@@ -170,7 +170,11 @@ void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const Li
         return log.report(Log::ERR_INVALID_CONTINUED_PIPE(
             line.location(), interruption == Interruption::Label ? "label" : "preproc directive"));
     }
-    if (splitIntoPipes(line, listing))
+    const bool isAccepted = text.find(pipeSeparator) == std::string_view::npos
+                                ? assembleInstruction(line, "", listing)
+                                : splitIntoPipes(line, listing);
+    if (isAccepted && !following.empty() &&
+        (options.optimizeLabels || following.frontRun().firstCharacter() == '.'))
         scanAheadForAlignment(following);
 }
 
@@ -178,8 +182,6 @@ void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const Li
 // messages about the whole bundle name. Returns whether the first one on the line, or all of those that
 // continue a bundle, were accepted.
 bool Kalmira2Assembler::State::splitIntoPipes(const SourceLine &line, bool listing) {
-    if (line.text().find(pipeSeparator) == std::string_view::npos)
-        return assembleInstruction(line, "", listing);
     const bool isContinued = isPipeSeparator(line.text());
     std::string_view rest = isContinued ? line.text().substr(pipeSeparator.size()) : line.text();
     pipes.clear();
@@ -235,8 +237,6 @@ void Kalmira2Assembler::State::warnOf(const Operation &operation, const SourceLo
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
 // run can do so for all labels.
 void Kalmira2Assembler::State::scanAheadForAlignment(const LineList &following) {
-    if (following.empty() || (!options.optimizeLabels && following.frontRun().firstCharacter() != '.'))
-        return;
     for (const SourceLine line : following) {
         const std::string_view text = line.text();
         const bool isLabel = isLabelDefinition(text);

@@ -97,9 +97,13 @@ bool OperandEncoder::encode(ParsedInstruction &instruction) {
 
 OperandEncoder::Fit OperandEncoder::tryForm(const EncodingForm &form) {
     *encoded_ = {.word = form.constantBits, .readsVectorRegister = form.readsVectorRegister};
-    for (const OperandField &field : form.fields)
-        if (Fit fit = encodeField(field); fit != Fit::Yes)
+    for (const OperandField &field : form.fields) {
+        const Operand &operand = instruction_->operands[field.operand];
+        if (operand.kind == field.plainKind && static_cast<uint32_t>(operand.value) < field.plainLimit)
+            pack(field, static_cast<uint32_t>(operand.value));
+        else if (Fit fit = encodeField(field); fit != Fit::Yes)
             return fit;
+    }
     if (Fit fit = checkOperandCount(form.operandCount + !encoded_->label.empty()); fit != Fit::Yes)
         return fit;
     return encoded_->word >> form.slotBits == 0 ? Fit::Yes
@@ -112,16 +116,9 @@ OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
         return operand.kind == Operand::Decimal ? encodeNumber(field, operand.value, true)
                                                 : encodeImmediate(field);
     if (isIn(field.kind, IntegerRead, VectorHalf)) {
-        const bool isExpected =
-            (operand.kind == Operand::IntegerRegister && isIn(field.kind, IntegerRead, IntegerWrite)) ||
-            (operand.kind == Operand::VectorRegister && isIn(field.kind, VectorRead, VectorWrite));
-        if (isExpected && operand.value <= platform_.maxRegisterNumber &&
-            static_cast<uint32_t>(operand.value) <= maximumOf(field.width)) {
-            pack(field, static_cast<uint32_t>(operand.value));
-            return Fit::Yes;
-        }
-        const bool isPlain = operand.kind != Operand::Other;
-        return isPlain && !isExpected && !isExplaining_ ? Fit::No : encodeRegister(field);
+        // A form that won't do needn't be told why.
+        const bool isOfOtherKind = operand.kind != Operand::Other && operand.kind != field.plainKind;
+        return isOfOtherKind && !isExplaining_ ? Fit::No : encodeRegister(field);
     }
     if (field.kind != BranchSize)
         return encodeKeyword(field);

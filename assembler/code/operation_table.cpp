@@ -80,6 +80,25 @@ uint64_t classFlagsByName(std::string_view mnemonic) {
     return std::ranges::find(branches, mnemonic) == branches.end() ? uint64_t{0} : PlainBranch;
 }
 
+OperandField prepareField(tables::EncodingField field, int position, const AsmPlatform &platform) {
+    using enum tables::FieldKind;
+    OperandField prepared{field.kind, static_cast<uint8_t>(field.value), field.width,
+                          static_cast<uint8_t>(position)};
+    const uint32_t values = uint32_t{1} << field.width;
+    const uint32_t registers = std::min(values, static_cast<uint32_t>(platform.maxRegisterNumber) + 1);
+    if (field.kind == IntegerRead || field.kind == IntegerWrite) {
+        prepared.plainKind = Operand::IntegerRegister;
+        prepared.plainLimit = registers;
+    } else if (field.kind == VectorRead || field.kind == VectorWrite) {
+        prepared.plainKind = Operand::VectorRegister;
+        prepared.plainLimit = registers;
+    } else if (field.kind == Unsigned) {
+        prepared.plainKind = Operand::Decimal;
+        prepared.plainLimit = values;
+    }
+    return prepared;
+}
+
 } // namespace
 
 bool OperationTable::isMnemonic(std::string_view name) const {
@@ -106,8 +125,7 @@ EncodingForm OperationTable::prepare(tables::InstructionForm form, FunctionalUni
         if (field.kind == Constant) {
             prepared.constantBits |= uint64_t{field.value} << position;
         } else if (field.kind != Zeros) {
-            prepared.fields.push_back(
-                {field.kind, static_cast<uint8_t>(field.value), field.width, static_cast<uint8_t>(position)});
+            prepared.fields.push_back(prepareField(field, position, platform_));
             // The part of a register refines an operand that another field counts.
             const bool isPart = IntegerElement <= field.kind && field.kind <= VectorHalf;
             prepared.operandCount += !isPart && field.kind != BranchSize;

@@ -17,6 +17,9 @@ struct OperandField {
     uint8_t operand; // which one
     uint8_t width;   // in bits
     uint8_t position;
+    // Operands of this kind with a value below the limit go into the field as they are: nearly all do.
+    Operand::Kind plainKind = Operand::Other;
+    uint32_t plainLimit = 0;
 };
 
 // A form of an instruction, made ready for encoding many.
