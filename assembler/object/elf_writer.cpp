@@ -5,7 +5,6 @@
 #include "Source/common/elf32.h"
 
 #include <algorithm>
-#include <numeric>
 #include <span>
 
 namespace {
@@ -38,18 +37,18 @@ void addDefaultSections(ObjectFile &object) {
 
 // ELF wants the local symbols before all others.
 void sortSymbolsLocalFirst(ObjectFile &object) {
-    std::vector<uint32_t> order(object.elfSymbols.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::stable_sort(order.begin() + 1, order.end(), [&](uint32_t left, uint32_t right) {
-        return object.elfSymbols[left].binding() < object.elfSymbols[right].binding();
-    });
-
+    if (std::ranges::is_sorted(object.elfSymbols, {}, &ElfSymbol::binding))
+        return;
     std::vector<ElfSymbol> sorted;
-    std::vector<uint32_t> newIndex(order.size());
-    sorted.reserve(order.size());
-    for (const uint32_t index : order) {
-        newIndex[index] = static_cast<uint32_t>(sorted.size());
-        sorted.push_back(object.elfSymbols[index]);
+    std::vector<uint32_t> newIndex(object.elfSymbols.size());
+    sorted.reserve(object.elfSymbols.size());
+    for (const SymbolBinding binding : {LocalBinding, GlobalBinding, WeakBinding}) {
+        for (size_t index = 0; index != object.elfSymbols.size(); ++index) {
+            if (object.elfSymbols[index].binding() == binding) {
+                newIndex[index] = static_cast<uint32_t>(sorted.size());
+                sorted.push_back(object.elfSymbols[index]);
+            }
+        }
     }
     object.elfSymbols = std::move(sorted);
     for (Section &section : object.sections)

@@ -46,9 +46,10 @@ private:
             slot = (slot + 1) & mask();
         slots_[slot] = added;
     }
+    // Fourfold: entering all positions anew is what takes the time.
     void grow() {
         const std::vector<Slot> old = std::move(slots_);
-        slots_.assign(old.empty() ? 16 : 2 * old.size(), {});
+        slots_.assign(old.empty() ? 16 : 4 * old.size(), {});
         for (const Slot &slot : old)
             if (slot.position != None)
                 insert(slot);
