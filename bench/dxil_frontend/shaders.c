@@ -1,5 +1,5 @@
-// What shaping_bench runs. With BY_HAND the shader without barriers becomes a kernel whose loops over groups and threads
-// are written here: a shaped kernel has to keep up with them.
+// What shaping_bench runs. With BY_HAND the shader without barriers becomes a kernel whose loops over groups
+// and threads are written here: a shaped kernel has to keep up with them.
 
 typedef unsigned uint;
 enum { groupSize = 64 };
@@ -66,7 +66,9 @@ void reduce(void) {
 }
 #else
 void shadeOne(void) __asm__("main");
-void shadeOne(void) { shade(groupId(94, 0) * groupSize + threadIdInGroup(95, 0)); }
+void shadeOne(void) {
+    shade(groupId(94, 0) * groupSize + threadIdInGroup(95, 0));
+}
 #endif
 
 #endif

@@ -2,7 +2,9 @@
 typedef __SIZE_TYPE__ size_t;
 typedef unsigned long long word;
 
-static word address(const void *pointer) { return (unsigned)pointer; }
+static word address(const void *pointer) {
+    return (unsigned)pointer;
+}
 
 void *memcpy(void *to, const void *from, size_t size) {
     word d = address(to), s = address(from), n = size;
