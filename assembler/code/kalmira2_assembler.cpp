@@ -173,6 +173,7 @@ void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const Li
     const bool isAccepted = text.find(pipeSeparator) == std::string_view::npos
                                 ? assembleInstruction(line, "", listing)
                                 : splitIntoPipes(line, listing);
+    // Unless the run aligns all labels, only a directive can ask for alignment.
     if (isAccepted && !following.empty() &&
         (options.optimizeLabels || following.frontRun().firstCharacter() == '.'))
         scanAheadForAlignment(following);

@@ -116,7 +116,7 @@ OperandEncoder::Fit OperandEncoder::encodeField(const OperandField &field) {
         return operand.kind == Operand::Decimal ? encodeNumber(field, operand.value, true)
                                                 : encodeImmediate(field);
     if (isIn(field.kind, IntegerRead, VectorHalf)) {
-        // A form that won't do needn't be told why.
+        // A plain operand of another kind can't fit; the details matter only for the message.
         const bool isOfOtherKind = operand.kind != Operand::Other && operand.kind != field.plainKind;
         return isOfOtherKind && !isExplaining_ ? Fit::No : encodeRegister(field);
     }

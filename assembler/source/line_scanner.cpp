@@ -175,6 +175,7 @@ uint32_t copyPlainText(const char *&next, const char *end, char *&out) {
         const CharacterBlock following = loadBlock(from + 1);
         const CharacterBlock lineFeeds = characters == '\n';
         const CharacterBlock blanks = (characters == ' ') | (characters == '\t');
+        // A slash may begin a comment, which takes the blank before it along.
         const CharacterBlock beforeWord = (following > ' ') & ~(following == '/');
         const CharacterBlock normalised = (characters & ~blanks) | (blanks & ' ');
         std::memcpy(to, &normalised, size);

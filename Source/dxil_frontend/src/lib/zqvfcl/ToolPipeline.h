@@ -18,7 +18,7 @@ struct PipelineStage {
     std::string arch; // the platform's name among the tools
     bool spreel;      // whether this compile vectorises
     llvm::StringRef input;
-    uint64_t dumpNumber = 0; // stands in the names of the dumps; no compile has another
+    uint64_t dumpNumber = 0; // stands in the names of the dumps; the same for every compile
 };
 
 struct PipelineOutput {
