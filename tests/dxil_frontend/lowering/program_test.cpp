@@ -38,6 +38,15 @@ struct Compiled {
     std::unique_ptr<llvm::Module> module;
 };
 
+// What a kernel with a single root view leaves in it.
+std::vector<uint32_t> wordsWritten(const Compiled &kernel, Size3 groups, size_t count) {
+    Accelerator device;
+    const std::span<uint32_t> out = device.memory().guardedArray<uint32_t>(count);
+    device.run(loadModule(device.memory(), *kernel.module),
+               {.groups = groups, .root = RootTable().view(describe(out))});
+    return {out.begin(), out.end()};
+}
+
 // Thread (x, y) of 12 by 4 adds 1 to its own word, and all count in one word.
 const ShaderText countingShader{.body = R"(
 define void @main() {
@@ -110,10 +119,7 @@ define void @main() {
                            .groupSize = "i32 2, i32 3, i32 2"},
                           {RootParameter::view(uav, 0)});
     ASSERT_EQ(kernel.failure, "");
-    Accelerator device;
-    std::span<uint32_t> out = device.memory().guardedArray<uint32_t>(4 * 3 * 4);
-    device.run(loadModule(device.memory(), *kernel.module),
-               {.groups = {2, 1, 2}, .root = RootTable().view(describe(out))});
+    const std::vector<uint32_t> out = wordsWritten(kernel, {2, 1, 2}, 4 * 3 * 4);
     for (uint32_t i = 0; i < out.size(); ++i)
         EXPECT_EQ(out[i], i % 2 + i / 4 % 3 * 2 + i / 12 % 2 * 6) << i;
 }
@@ -241,11 +247,7 @@ define void @main() {
                            .groupSize = "i32 2, i32 1, i32 1"},
                           {RootParameter::view(uav, 0)});
     ASSERT_EQ(kernel.failure, "");
-    Accelerator device;
-    std::span<uint32_t> out = device.memory().array<uint32_t>(4);
-    device.run(loadModule(device.memory(), *kernel.module),
-               {.groups = {2, 1, 1}, .root = RootTable().view(describe(out))});
-    EXPECT_EQ(std::vector(out.begin(), out.end()), std::vector<uint32_t>(4, 15));
+    EXPECT_EQ(wordsWritten(kernel, {2, 1, 1}, 4), std::vector<uint32_t>(4, 15));
 }
 
 // A function's thread group changes from call to call, although it was a constant to the shader's compiler.
@@ -270,12 +272,7 @@ define void @main() {
              .groupSize = "i32 2, i32 1, i32 1"},
             {RootParameter::view(uav, 0)});
         ASSERT_EQ(kernel.failure, "");
-        Accelerator device;
-        std::span<uint32_t> groups = device.memory().array<uint32_t>(6);
-        device.run(loadModule(device.memory(), *kernel.module),
-                   {.groups = {3, 1, 1}, .root = RootTable().view(describe(groups))});
-        EXPECT_EQ(std::vector(groups.begin(), groups.end()), (std::vector<uint32_t>{0, 0, 1, 1, 2, 2}))
-            << known;
+        EXPECT_EQ(wordsWritten(kernel, {3, 1, 1}, 6), (std::vector<uint32_t>{0, 0, 1, 1, 2, 2})) << known;
     }
 }
 
