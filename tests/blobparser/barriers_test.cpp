@@ -22,11 +22,9 @@ struct Schedule {
                  "]}, task_type: dma, task: {port: " + std::to_string(port) + "}},";
     }
     std::string text() const {
-        const size_t start = minimalNetwork.find("task_lists");
-        return edited(minimalNetwork.substr(0, start),
-                      "device: JRP, -> device: JRP, barrier_modes: [" + modes +
-                          "], | number: 2 -> number: " + std::to_string(slices)) +
-               "task_lists: [{content: [" + barriers + tasks + "]}]}";
+        return with(minimalNetwork, "header.barrier_modes: [" + modes +
+                                        "], number: " + std::to_string(slices) +
+                                        ", task_lists: [{content: [" + barriers + tasks + "]}]");
     }
     __bp_result_t result(uint64_t flags = 0) const { return createResult(text(), BP_FLAG_JRP | flags); }
 };
@@ -118,8 +116,7 @@ TEST(Barriers, ImpossibleSchedulesAreRefused) {
     twice.barrier(0, 1, 1);
     twice.modes = "1";
     EXPECT_EQ(twice.result(), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
-    EXPECT_EQ(createResult(edited(minimalNetwork, "{task_type: controller -> {associated_barriers: "
-                                                  "{wait_barriers: [0]}, task_type: controller")),
+    EXPECT_EQ(createResult(with(minimalNetwork, "content.0.associated_barriers: {wait_barriers: [0]}")),
               BP_RESULT_ERROR_UNSUPPORTED_FEATURE);
 }
 

@@ -7,19 +7,9 @@
 
 namespace {
 
-// Places where the task gets more fields, other types and another workload.
-#define SPEC(fields) "kernel_height: 1 -> " fields ", kernel_height: 1"
-#define PPE(fields) SPEC("ppe_task: {" fields "}")
-#define INPUT(fields) "data_index: 0}, data_dtype: U8, quant_zero: [5] -> data_index: 0}, " fields
-#define OUTPUT(fields) "data_dtype: U8, quant_zero: [7] -> " fields
-#define OUTPUT_LINES(count) "output: {dimensions: [1, 16, 8, -> output: {dimensions: [1, 16, " count ","
-#define WEIGHTS(fields) "data_dtype: U8, quant_zero: [3] -> data_dtype: U8, " fields
-#define SPARSE_INPUT(fields)                                                                                 \
-    "data_index: 0}, data_dtype: U8, quant_zero: [5] -> data_index: 0, sparsity_index: 64" fields            \
-    "}, data_dtype: U8"
-#define VARIANT(fields) "{end_x: 7, end_y: 7, end_z: 15} -> {" fields "}"
-#define FP16 INPUT("data_dtype: FP16") " | " OUTPUT("data_dtype: FP16")
-#define NEWER "device: JRP -> device: JRP, version: {major: 3, minor: 34, patch: 2}"
+#define FP16 "invariant: {input: {data_dtype: FP16}, output: {data_dtype: FP16}}, "
+#define NEWER "header.version: {major: 3, minor: 34, patch: 2}, "
+#define PPE "invariant.ppe_task: "
 
 TEST(DpuInvariant, Registers) {
     using R = nn::DPUInvariantRegisters;
@@ -29,53 +19,47 @@ TEST(DpuInvariant, Registers) {
         uint32_t R::*field;
         uint32_t expected;
     } cases[] = {
-        {"stride_y: 1 -> stride_y: 2", &R::kernel_pad_cfg, padding | 1 << 17 | 1 << 18},
-        {SPEC("input_channel_mask: 0xF0"), &R::kernel_pad_cfg, padding | 1 << 23 | 1 << 24},
-        {SPEC("input_channel_mask: 0x1F0"), &R::kernel_pad_cfg, padding | 1 << 23},
-        {SPEC("input_channel_mask: 0xF0, mask_is_sparse: 0"), &R::kernel_pad_cfg, padding | 1 << 23},
-        {SPARSE_INPUT(", storage_element_size: 16"), &R::z_config, 0x80000001},
-        {SPEC("dpu_task_type: 3"), &R::elops_wload, 1 << 26 | 0x101 << 4},
-        {SPEC("dpu_task_type: 2"), &R::tensor_mode, 0x9812},
-        {SPEC("dpu_task_type: 2"), &R::ppe_cfg, 0}, // pooling has no zero point
-        {SPEC("grid: 3"), &R::odu_cfg, 0x06020002},
-        {SPEC("dpu_task_type: 5") " | " INPUT(
-             "data_dtype: U8, quant_mult: [9], quant_shift: [0]") " | " WEIGHTS("quant_mult: [8], "
-                                                                                "quant_shift: [0]"),
+        {"stride_y: 2", &R::kernel_pad_cfg, padding | 1 << 17 | 1 << 18},
+        {"invariant.input_channel_mask: 0xF0", &R::kernel_pad_cfg, padding | 1 << 23 | 1 << 24},
+        {"invariant.input_channel_mask: 0x1F0", &R::kernel_pad_cfg, padding | 1 << 23},
+        {"invariant: {input_channel_mask: 0xF0, mask_is_sparse: 0}", &R::kernel_pad_cfg, padding | 1 << 23},
+        {"input.data: {sparsity_index: 64, storage_element_size: 16}", &R::z_config, 0x80000001},
+        {"invariant.dpu_task_type: 3", &R::elops_wload, 1 << 26 | 0x101 << 4},
+        {"invariant.dpu_task_type: 2", &R::tensor_mode, 0x9812},
+        {"invariant.dpu_task_type: 2", &R::ppe_cfg, 0}, // pooling has no zero point
+        {"invariant.grid: 3", &R::odu_cfg, 0x06020002},
+        {"invariant: {dpu_task_type: 5, input: {quant_mult: [9], quant_shift: [0]}, "
+         "weights: {quant_mult: [8], quant_shift: [0]}}",
          &R::elop_scale, 9 << 16 | 8},
-        {SPEC("dpu_task_type: 5") " | " INPUT(
-             "data_dtype: U8, quant_mult: [9], quant_shift: [2]") " | " WEIGHTS("quant_mult: [8], "
-                                                                                "quant_shift: [0]"),
+        {"invariant: {dpu_task_type: 5, input: {quant_mult: [9], quant_shift: [2]}, "
+         "weights: {quant_mult: [8], quant_shift: [0]}}",
          &R::elop_scale, 1 << 16 | 1},
         // Post-processing
-        {FP16 " | " PPE("fixed_function: {ppe_ops: [1], shift: 3, multiplier: 5}"), &R::ppe_fp_prelu,
-         0x3F200000},
-        {FP16 " | " PPE("fixed_function: {clamp_low: 0, clamp_high: 6}"), &R::ppe_scale_hclamp, 0x4600},
-        {FP16 " | " PPE("fixed_function: {clamp_low: 0, clamp_high: 2051}"), &R::ppe_scale_hclamp, 0x6802},
-        {FP16 " | " PPE("fixed_function: {clamp_low: 0, clamp_high: 65503}"), &R::ppe_scale_hclamp, 0x7BFF},
-        {FP16 " | " PPE("fixed_function: {clamp_low: 0, clamp_high: 65569}"), &R::ppe_scale_hclamp, 0x7C00},
-        {FP16 " | " PPE("fixed_function: {clamp_low: 0, clamp_high: 131071}"), &R::ppe_scale_hclamp, 0x7C00},
-        {INPUT("data_dtype: BFP16") " | " OUTPUT("data_dtype: BFP16") " | " PPE(
-             "fixed_function: {clamp_low: 0, clamp_high: 257}"),
+        {FP16 PPE "{fixed_function: {ppe_ops: [1], shift: 3, multiplier: 5}}", &R::ppe_fp_prelu, 0x3F200000},
+        {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 6}}", &R::ppe_scale_hclamp, 0x4600},
+        {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 2051}}", &R::ppe_scale_hclamp, 0x6802},
+        {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 65503}}", &R::ppe_scale_hclamp, 0x7BFF},
+        {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 65569}}", &R::ppe_scale_hclamp, 0x7C00},
+        {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 131071}}", &R::ppe_scale_hclamp, 0x7C00},
+        {"invariant: {input: {data_dtype: BFP16}, output: {data_dtype: BFP16}, "
+         "ppe_task: {fixed_function: {clamp_low: 0, clamp_high: 257}}}",
          &R::ppe_scale_hclamp, 0x4380},
-        {OUTPUT("data_dtype: I8") " | " PPE("fixed_function: {clamp_low: 0, clamp_high: 6}"),
+        {"output.data_dtype: I8, " PPE "{fixed_function: {clamp_low: 0, clamp_high: 6}}",
          &R::ppe_scale_hclamp, 6},
-        {OUTPUT("data_dtype: I8") " | " PPE("fixed_function: {clamp_low: 0}"), &R::ppe_scale_hclamp, 0x7F},
-        {PPE("fixed_function: {clamp_low: 0}"), &R::ppe_prelu, 0}, // rectified
-        {NEWER " | " FP16 " | " PPE("fixed_function: {ppe_ops: [9], clamp_high: 6}"), &R::ppe_scale_hclamp,
-         6},
-        {NEWER " | " FP16 " | " PPE("fp_slope: 0.5, fixed_function: {ppe_ops: [8, 10]}"), &R::ppe_fp_prelu,
-         0x3F000000},
+        {"output.data_dtype: I8, " PPE "{fixed_function: {clamp_low: 0}}", &R::ppe_scale_hclamp, 0x7F},
+        {PPE "{fixed_function: {clamp_low: 0}}", &R::ppe_prelu, 0}, // rectified
+        {NEWER FP16 PPE "{fixed_function: {ppe_ops: [9], clamp_high: 6}}", &R::ppe_scale_hclamp, 6},
+        {NEWER FP16 PPE "{fp_slope: 0.5, fixed_function: {ppe_ops: [8, 10]}}", &R::ppe_fp_prelu, 0x3F000000},
     };
     for (const auto &test : cases) {
-        const Parsed parsed(edited(minimalNetwork, test.changes));
+        const Parsed parsed(with(minimalNetwork, test.changes));
         EXPECT_EQ(parsed.network.invariants_[0].registers_.*test.field, test.expected) << test.changes;
     }
 }
 
 TEST(DpuInvariant, SplitInput) {
-    const Parsed parsed(edited(minimalNetwork,
-                               SPEC("input_split: 1") " | whole_input: {dimensions: [1, 16, 8, 8] -> "
-                                                      "whole_input: {dimensions: [1, 16, 16, 8]"));
+    const Parsed parsed(
+        with(minimalNetwork, "invariant: {input_split: 1, whole_input: {dimensions: [1, 16, 16, 8]}}"));
     const nn::DPUInvariantRegisters &registers = parsed.network.invariants_[0].registers_;
     EXPECT_EQ(registers.se_sp_size[0], 64 * 4096u);
     EXPECT_EQ(registers.se_sp_size[1], 64 * 4096u);
@@ -90,61 +74,54 @@ TEST(DpuVariant, Registers) {
         uint32_t V::*field;
         uint32_t expected;
     } cases[] = {
-        {"kernel_width: 1 -> kernel_width: 3 | " VARIANT(
-             "padding_left: 1, padding_right: 1, end_x: 15, end_z: 15"),
-         &V::workload_size0, 16 | 1 << 14},
-        {SPEC("explicit_windows: 1") " | " VARIANT("input_start_x: 3, input_start_y: 4"), &V::workload_start0,
-         3 | 4 << 14},
-        {SPEC("dpu_task_type: 1") " | " VARIANT("end_z: 31"), &V::weight_num, 32},
-        {"input: {dimensions: [1, 16, 8, 8], -> input: {dimensions: [1, 3, 8, 8], | kernel_width: 1 -> "
-         "kernel_width: 3",
-         &V::weight_size, 3 * 16},
-        {SPEC("whole_output: {dimensions: [1, 16, 16, 8]}") " | " VARIANT("start_y: 8, end_y: 15"),
+        {"kernel_width: 3, variants: [{padding_left: 1, padding_right: 1, end_x: 15}]", &V::workload_size0,
+         16 | 1 << 14},
+        {"invariant.explicit_windows: 1, variants.0: {input_start_x: 3, input_start_y: 4}",
+         &V::workload_start0, 3 | 4 << 14},
+        {"invariant.dpu_task_type: 1, end_z: 31", &V::weight_num, 32},
+        {"input.dimensions: [1, 3, 8, 8], kernel_width: 3", &V::weight_size, 3 * 16},
+        {"invariant.whole_output: {dimensions: [1, 16, 16, 8]}, variants: [{start_y: 8, end_y: 15}]",
          &V::te_end0, 7},
-        {VARIANT("workload_id: 0xFFFF"), &V::workload_cfg, 0x40080010 | 3 << 13},
+        {"variants.0.workload_id: 0xFFFF", &V::workload_cfg, 0x40080010 | 3 << 13},
     };
     for (const auto &test : cases) {
-        const Parsed parsed(edited(minimalNetwork, test.changes));
+        const Parsed parsed(with(minimalNetwork, test.changes));
         EXPECT_EQ(parsed.network.variants_[0].registers_.*test.field, test.expected) << test.changes;
     }
 }
 
 TEST(Dpu, UnsupportedTasks) {
     for (const char *changes : {
-             SPEC("dpu_task_type: 4"),
-             "kernel_width: 1 -> kernel_width: 12",
-             "stride_x: 1 -> stride_x: 9",
-             "kernel_height: 1 -> dpu_task_type: 5, kernel_height: 3",
-             SPEC("permutation: 5"), // a ratio of strides below 1
-             SPEC("permutation: 6"),
-             INPUT("data_dtype: FP32"),
-             OUTPUT("data_dtype: FP32"),
-             OUTPUT("data_dtype: BFP16"),
-             FP16 " | " PPE("fixed_function: {ppe_ops: [1], shift: 3, multiplier: -2048}"),
-             PPE("fixed_function: {ppe_ops: [1], shift: 32}"),
-             VARIANT("workload_id: 0x10000"),
-             VARIANT("barriers: {wait_barriers: [0]}"),
-             SPEC("dpu_task_type: 1") " | " VARIANT("end_z: 47"),
+             "invariant.dpu_task_type: 4",
+             "kernel_width: 12",
+             "stride_x: 9",
+             "invariant: {dpu_task_type: 5, kernel_height: 3}",
+             "invariant.permutation: 5", // a ratio of strides below 1
+             "invariant.permutation: 6",
+             "input.data_dtype: FP32",
+             "output.data_dtype: FP32",
+             "output.data_dtype: BFP16",
+             FP16 PPE "{fixed_function: {ppe_ops: [1], shift: 3, multiplier: -2048}}",
+             PPE "{fixed_function: {ppe_ops: [1], shift: 32}}",
+             "variants.0.workload_id: 0x10000",
+             "variants.0.barriers: {wait_barriers: [0]}",
+             "invariant.dpu_task_type: 1, end_z: 47",
              // What would divide by zero or read past the end of a list:
-             "whole_input: {dimensions: [1, 16, 8, 8] -> whole_input: {dimensions: [1, 16]",
-             "output: {dimensions: [1, 16, 8, 8], strides: [1, 1024, 1, 128, 16] -> "
-             "output: {dimensions: [1, 16, 8, 8], strides: [1, 1024]",
-             "number: 2 -> number: 3 | " SPEC("whole_output: {dimensions: [1, 16, 1, 8]}") " | " OUTPUT_LINES(
-                 "0"),
-             "number: 2 -> number: 1 | " SPEC("whole_output: {dimensions: [1, 16, 16, 8]}"),
-             SPARSE_INPUT("") " | " SPEC("input_split: 1"),
+             "whole_input.dimensions: [1, 16]",
+             "output.strides: [1, 1024]",
+             "number: 3, output.dimensions: [1, 16, 0, 8], "
+             "invariant.whole_output: {dimensions: [1, 16, 1, 8]}",
+             "number: 1, invariant.whole_output: {dimensions: [1, 16, 16, 8]}",
+             "invariant: {input_split: 1, input: {data: {sparsity_index: 64}}}",
          })
-        EXPECT_EQ(createResult(edited(minimalNetwork, changes)), BP_RESULT_ERROR_UNSUPPORTED_FEATURE)
+        EXPECT_EQ(createResult(with(minimalNetwork, changes)), BP_RESULT_ERROR_UNSUPPORTED_FEATURE)
             << changes;
 }
 
 // Equal content isn't enough: only tasks that name the same table share their settings.
 TEST(Dpu, NeighboursShareTheirInvariant) {
-    const size_t start = minimalNetwork.find("{associated_barriers: {wait_barriers: [0]}, task_type: dpu");
-    const size_t end = minimalNetwork.find("]}],\nbinary_data");
-    const std::string task = minimalNetwork.substr(start, end - start);
-    std::string text = minimalNetwork;
-    Bytes blob = blobOf(edited(text.insert(end, "," + task), "consumer_count: 1 -> consumer_count: 2"));
+    Bytes blob =
+        blobOf(with(minimalNetwork, "consumer_count: 2, content.3: " + partOf(minimalNetwork, "content.2")));
     const auto invariants = [&] {
         const nn::QzCoreNetwork network(bp::verify_blob({blob.data(), blob.size(), 2}), 0);
         return std::make_pair(network.invariants_.size(), network.invariants_[0].variant_count_);
@@ -166,11 +143,10 @@ TEST(Dpu, NeighboursShareTheirInvariant) {
 
 TEST(Dpu, VariantsOfOneInvariantAreCountedIn16Bits) {
     const auto result = [](int count) {
-        std::string variants = "{end_x: 7, end_y: 7, end_z: 15}";
+        std::string variants = "{}";
         for (int i = 1; i < count; i++)
             variants += ", {}";
-        return createResult(edited(minimalNetwork, "{end_x: 7, end_y: 7, end_z: 15} -> " + variants +
-                                                       " | consumer_count: 1 -> consumer_count: 65535"));
+        return createResult(with(minimalNetwork, "variants: [" + variants + "], consumer_count: 65535"));
     };
     EXPECT_EQ(result(0xFFFF), BP_RESULT_SUCCESS);
     EXPECT_EQ(result(0x10000), BP_RESULT_ERROR_UNSUPPORTED_FEATURE);

@@ -66,8 +66,8 @@ TEST_F(Dump, Image) {
 
 TEST_F(Dump, AfterABuildItExplainsAddresses) {
     const std::string twoInputs =
-        edited(kernelNetwork, "net_input: [ -> net_input: [{dimensions: [1, 16], strides: [1, 16, 1], "
-                              "locale: ProgrammableInput, locale_index: [0]}, ");
+        with(kernelNetwork, "net_input.1: {dimensions: [1, 16], strides: [1, 16, 1], "
+                            "locale: ProgrammableInput, locale_index: [0]}");
     const Parser parser(blobOf(twoInputs), BP_FLAG_JRP | BP_FLAG_DUMP_INFERENCE);
     const uint64_t inputs[] = {0x5000, 0x4000};
     bp_buffer_info_t info = {};

@@ -77,13 +77,15 @@ TEST(Kernels, OneSliceRunsOnBothTiles) {
 
 TEST(Kernels, TheDeviceHasRoomForFourStacks) {
     const Parser parser(
-        blobOf(edited(kernelNetwork, "stacks: [ -> stacks: [{locale: GFEmbeddedKernel}, {locale: "
-                                     "GFEmbeddedKernel}, {locale: GFEmbeddedKernel}, ")),
+        blobOf(with(
+            kernelNetwork,
+            "stacks.2: {locale: GFEmbeddedKernel}, stacks.3: {locale: GFEmbeddedKernel, data_offset: 32}, "
+            "stacks.4: {locale: GFEmbeddedKernel, data_offset: 64}")),
         BP_FLAG_JRP);
     bp_buffer_info_t info = addresses();
     const auto mapped = parser.filled(BP_BUFFER_INFERENCE, &info).at<nn::MappedInference>(384);
     EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[2], 0x40000400u);
-    EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[3], 0x40000C20u);
+    EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[3], 0x40000420u);
     EXPECT_EQ(mapped.vqxRtConfigs_.act_rt_window_base, 0x40000400u);
 }
 
@@ -120,8 +122,9 @@ TEST(Kernels, ImagesBuiltInPlaceKeepWhatTheyDoNotDescribe) {
     EXPECT_GT(kept, 2 * 776);
 
     // Without slices there is nothing to run, and no count is left over.
-    const std::string header = kernelNetwork.substr(0, kernelNetwork.find("act_kernel_runtime"));
-    const Parser none(blobOf(edited(header, "number: 1 -> number: 0") + "}}"), BP_FLAG_JRP);
+    const Parser none(blobOf(with(kernelNetwork, "number: 0, act_kernel_runtime: null, task_lists: null, "
+                                                 "kernel_data: null")),
+                      BP_FLAG_JRP);
     ASSERT_EQ(none.created(), BP_RESULT_SUCCESS);
     Buffer empty(none.size(BP_BUFFER_INFERENCE_IO), 0xFF);
     EXPECT_EQ(none.fill(BP_BUFFER_INFERENCE_IO, &infoIo, empty), BP_RESULT_SUCCESS);
@@ -134,52 +137,46 @@ TEST(Kernels, WrongTasks) {
         const char *changes;
         uint32_t result;
     } cases[] = {
-        {"kernel: {type: 0 -> kernel: {type: 6", BP_RESULT_ERROR_INTERNAL},
-        {"perf_packet_out -> tile: 2, perf_packet_out", BP_RESULT_ERROR_INTERNAL},
-        {"wait_barriers: [0], update_barriers: [1] -> update_barriers: [1]",
-         BP_RESULT_ERROR_UNSUPPORTED_FEATURE},
-        {"perf_packet_out: {locale: VPU_CMX_NN -> perf_packet_out: {locale: VPU_DDR_Heap",
-         BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
-        {"{locale: GFEmbeddedKernel, locale_offset: 3, data_offset: 32} -> ",
-         BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
-        {"device: JRP -> device: HDW", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
-        {"net_input -> f21: {}, in_tensor_desc", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
-        {"{values: [0, 0, 0, 0, 0]} -> {values: [0, 0, 0, 0]}", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"content.3.task.kernel.type: 6", BP_RESULT_ERROR_INTERNAL},
+        {"invocations.0.tile: 2", BP_RESULT_ERROR_INTERNAL},
+        {"invocations.0.associated_barriers.wait_barriers: null", BP_RESULT_ERROR_UNSUPPORTED_FEATURE},
+        {"perf_packet_out.locale: VPU_DDR_Heap", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"stacks: [{locale: GFEmbeddedKernel}]", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"device: HDW", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"net_input: null", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"scalability.rows.0.values: [0, 0, 0, 0]", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
     };
     for (const auto &test : cases)
-        EXPECT_EQ(createResult(edited(kernelNetwork, test.changes)), test.result) << test.changes;
+        EXPECT_EQ(createResult(with(kernelNetwork, test.changes)), test.result) << test.changes;
 }
 
 // References are checked when addresses are needed.
 TEST(Kernels, WrongReferences) {
-    const auto result = [](const std::string &text, std::string_view changes, uint64_t flags = 0) {
-        const Parser parser(blobOf(edited(text, changes)), BP_FLAG_JRP | flags);
+    const auto result = [](const std::string &text, const std::string &changes, uint64_t flags = 0) {
+        const Parser parser(blobOf(with(text, changes)), BP_FLAG_JRP | flags);
         EXPECT_EQ(parser.created(), BP_RESULT_SUCCESS) << changes;
         Buffer image(parser.size(BP_BUFFER_INFERENCE));
         bp_buffer_info_t info = addresses();
         return parser.fill(BP_BUFFER_INFERENCE, &info, image);
     };
-    constexpr char input[] = "src: {dimensions: [1, 16], strides: [1, 16, 1], locale: ProgrammableInput, "
-                             "locale_index: [0] -> src: {dimensions: [1, 16], strides: [1, 16, 1], locale: ";
+    const auto source = [&](const std::string &location) {
+        return result(kernelNetwork, "content.2.task.src: {locale: " + location + "}");
+    };
     constexpr uint32_t bad = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;
-    EXPECT_EQ(result(kernelNetwork, std::string(input) + "ProgrammableInput, locale_index: [0]"), 0u);
+    EXPECT_EQ(source("ProgrammableInput, locale_index: [0]"), 0u);
     for (const char *location :
          {"ProgrammableInput, locale_index: [1]", "ProgrammableOutput, locale_index: [1]",
-          "ProfilingOutput, locale_index: [2]", "GraphFile, locale_index: [0]",
-          "GFEmbeddedKernel, locale_index: [5]", "VPU_DDR_BSS, locale_index: [0]"})
-        EXPECT_EQ(result(kernelNetwork, std::string(input) + location), bad) << location;
+          "ProfilingOutput, locale_index: [2]", "GraphFile", "GFEmbeddedKernel, locale_index: [5]",
+          "VPU_DDR_BSS"})
+        EXPECT_EQ(source(location), bad) << location;
     // A set of tiles that the second copy hasn't.
-    EXPECT_EQ(result(kernelNetwork, std::string(input) + "VPU_CMX_NN, locale_index: [0, 1]"), bad);
+    EXPECT_EQ(source("VPU_CMX_NN, locale_index: [0, 1]"), bad);
     // One slice has one DMA engine, and three have no tiles.
-    EXPECT_EQ(result(minimalNetwork,
-                     "task_type: dma, task: { -> task_type: dma, task: {port: 1, | number: 2 -> "
-                     "number: 1"),
-              bad);
-    EXPECT_EQ(result(minimalNetwork, "number: 2 -> number: 3", BP_FLAG_SINGLE_COPY), bad);
-    EXPECT_EQ(result(minimalNetwork, "number: 2 -> number: 3"), 0u);
+    EXPECT_EQ(result(minimalNetwork, "content.1.task.port: 1, number: 1"), bad);
+    EXPECT_EQ(result(minimalNetwork, "number: 3", BP_FLAG_SINGLE_COPY), bad);
+    EXPECT_EQ(result(minimalNetwork, "number: 3"), 0u);
     // The input of a DPU task has to be on one of the tiles.
-    EXPECT_EQ(result(minimalNetwork, "128, 16], locale: VPU_CMX_NN -> 128, 16], locale: VPU_DDR_Heap"),
-              BP_RESULT_ERROR_INTERNAL);
+    EXPECT_EQ(result(minimalNetwork, "input.locale: VPU_DDR_Heap"), BP_RESULT_ERROR_INTERNAL);
 }
 
 } // namespace

@@ -123,10 +123,9 @@ TEST(Merge, NineImagesRunOneAfterAnother) {
 }
 
 TEST(Merge, KernelsMoveWithTheirData) {
-    const Item item(edited(kernelNetwork,
-                           "number: 1 -> number: 2 | {locale: GFEmbeddedKernel, locale_offset: 3, "
-                           "data_offset: 32} -> {locale: GFEmbeddedKernel, locale_offset: 3}, {locale: "
-                           "GFEmbeddedKernel}, {locale: GFEmbeddedKernel}"));
+    const Item item(
+        with(kernelNetwork,
+             "number: 2, stacks.2: {locale: GFEmbeddedKernel}, stacks.3: {locale: GFEmbeddedKernel}"));
     bp_merge_item_t get = item.get();
     get.input_arg_patches = get.output_arg_patches = 1;
     const Merged merged({get, get});
@@ -169,10 +168,8 @@ TEST(Merge, KernelsOfNetworksWithOneSlice) {
 }
 
 TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
-    const Item item(edited(minimalNetwork,
-                           "task: {\n    src: -> task: {decompress: 1, src: | {associated_barriers: "
-                           "{wait_barriers -> {task_type: dma, task: {port: 1}}, {associated_barriers: "
-                           "{wait_barriers"));
+    const Item item(
+        with(minimalNetwork, "content.1.task.decompress: 1, content.3: {task_type: dma, task: {port: 1}}"));
     const Merged merged({item.get(), item.get()});
     ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
     const nn::MappedInference mapped = merged.mapped();

@@ -86,13 +86,10 @@ TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
     info.kernel_data = 0x40000000;
     for (const std::string &text :
          // A transfer from within the second constant.
-         {edited(minimalNetwork,
-                 "locale: GraphFile, locale_index: [0], -> locale: GraphFile, locale_index: [1], "
-                 "| data: {data_index: 0} -> data: {data_index: 32} | binary_data: [ -> "
-                 "binary_data: [{underlying_type: U8, length: 1, data: [1]}, | length: 64, data "
-                 "-> length: 96, data"),
+         {with(minimalNetwork, "src: {locale_index: [1], data: {data_index: 32}}, "
+                               "binary_data.1: {underlying_type: U8, length: 96, data: [1, 2, 3, 4]}"),
           // Performance packets are the device's own.
-          edited(kernelNetwork, "perf_packet_out: {locale: VPU_CMX_NN -> perf_packet_out: {locale: None")}) {
+          with(kernelNetwork, "perf_packet_out.locale: None")}) {
         const Parser parser(blobOf(text), BP_FLAG_JRP);
         const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
         Buffer image = parser.filled(BP_BUFFER_INFERENCE);
@@ -108,7 +105,7 @@ TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
 
 TEST(PatchTable, HoldsWhatTheFlagsAskFor) {
     const auto entries = [](const std::string &text, uint64_t flags, const char *changes = "") {
-        const Parser parser(blobOf(edited(text, changes)), BP_FLAG_JRP | flags);
+        const Parser parser(blobOf(with(text, changes)), BP_FLAG_JRP | flags);
         bp_buffer_info_t info = handles();
         info.inference = info.kernel_data = 0x40000000;
         parser.filled(BP_BUFFER_INFERENCE, &info);
@@ -121,9 +118,7 @@ TEST(PatchTable, HoldsWhatTheFlagsAskFor) {
     EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DIRECT_KERNEL_DATA), 43u - 12);
     EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DEFERRED_USER_BUFFERS), 15u + 12); // no tensor has a handle
     // The second tensor's place lies past the end of the section.
-    EXPECT_EQ(
-        entries(kernelNetwork, 0, "locale_offset: 4, data_offset: 8 -> locale_offset: 4, data_offset: 9"),
-        43u - 2);
+    EXPECT_EQ(entries(kernelNetwork, 0, "kernel_args.data_offset: 9"), 43u - 2);
 }
 
 TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {
@@ -140,11 +135,8 @@ TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {
 
 // What is patched is what is written: the first tile's part.
 TEST(PatchTable, SplitInputs) {
-    const std::string changes =
-        "kernel_height: 1 -> input_split: 1, kernel_height: 1 | 128, 16], locale: "
-        "VPU_CMX_NN, locale_index: [0] -> 128, 16], locale: VPU_CMX_NN, locale_index: "
-        "[0, 1]";
-    const Parser parser(blobOf(edited(minimalNetwork, changes)), BP_FLAG_JRP | BP_FLAG_PATCH_ACTIVATIONS);
+    const std::string changes = "invariant: {input_split: 1, input: {locale_index: [0, 1]}}";
+    const Parser parser(blobOf(with(minimalNetwork, changes)), BP_FLAG_JRP | BP_FLAG_PATCH_ACTIVATIONS);
     parser.filled(BP_BUFFER_INFERENCE);
     bp_buffer_info_t info = handles();
     const auto entries = entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info));
@@ -153,9 +145,7 @@ TEST(PatchTable, SplitInputs) {
 }
 
 TEST(PatchTable, OperandsOfElementwiseTasks) {
-    const Parser parser(
-        blobOf(edited(minimalNetwork, "kernel_height: 1 -> dpu_task_type: 5, kernel_height: 1")),
-        BP_FLAG_JRP);
+    const Parser parser(blobOf(with(minimalNetwork, "invariant.dpu_task_type: 5")), BP_FLAG_JRP);
     const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
     const auto registers = image.at<nn::DPUInvariant>(0x540).registers_;
     EXPECT_EQ(registers.act_offset[0], 0x2E014000u);

@@ -35,9 +35,7 @@ TEST(Sections, ConstantsAreAlignedAndFilledUpWithZeros) {
 
 TEST(Sections, ElementWidthsOfGeneration3) {
     const auto size = [](const std::string &type, const std::string &length) {
-        const Parser parser(blobOf(edited(minimalNetwork, "underlying_type: U8, length: 64 -> " + type +
-                                                              ", length: " + length)),
-                            BP_FLAG_JRP);
+        const Parser parser(blobOf(with(minimalNetwork, type + ", length: " + length)), BP_FLAG_JRP);
         return parser.created() ? ~0ull : parser.size(BP_BUFFER_CONSTANTS);
     };
     EXPECT_EQ(size("underlying_type: FP16", "40"), 128u);
@@ -63,7 +61,7 @@ TEST(Sections, KernelDataIsAlignedAsReferencesAsk) {
     // An aligned position still moves by a whole step.
     EXPECT_EQ(parserOf(text, hundred).size(BP_BUFFER_KERNEL_DATA), 1024u + 100 + 28);
     EXPECT_EQ(parserOf("", hundred + "," + ten).size(BP_BUFFER_KERNEL_DATA), 128u + 10 + 22);
-    const std::string other = edited(text, "GFEmbeddedKernel -> KernelsBuffer");
+    const std::string other = "kernel: {kernel_text: {locale: KernelsBuffer}}";
     EXPECT_EQ(parserOf(other, ten).size(BP_BUFFER_KERNEL_DATA), 32u);
 
     const Parser parser = parserOf(text, ten + "," + ten);
@@ -76,14 +74,14 @@ TEST(Sections, KernelDataIsAlignedAsReferencesAsk) {
 }
 
 TEST(Sections, WrongKernelSectionsAreRefused) {
-    const char *const lengthBeyondData = "length: 3, data -> length: 4, data";
-    const char *const lowBitsOnly = "length: 3, data -> length: 0x100000003, data";
-    const char *const indexBeyondSections = "locale_offset: 4 -> locale_offset: 5";
-    EXPECT_EQ(createResult(edited(kernelNetwork, lengthBeyondData)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
-    EXPECT_EQ(createResult(edited(kernelNetwork, lowBitsOnly)), BP_RESULT_SUCCESS);
-    EXPECT_EQ(createResult(edited(kernelNetwork, indexBeyondSections)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
+    const char *const lengthBeyondData = "kernel_data.0.length: 4";
+    const char *const lowBitsOnly = "kernel_data.0.length: 0x100000003";
+    const char *const indexBeyondSections = "kernel_args.locale_offset: 5";
+    EXPECT_EQ(createResult(with(kernelNetwork, lengthBeyondData)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
+    EXPECT_EQ(createResult(with(kernelNetwork, lowBitsOnly)), BP_RESULT_SUCCESS);
+    EXPECT_EQ(createResult(with(kernelNetwork, indexBeyondSections)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
     for (const char *edits : {lengthBeyondData, lowBitsOnly, indexBeyondSections})
-        EXPECT_EQ(createResult(edited(kernelNetwork, edits), BP_FLAG_KERNEL_DATA),
+        EXPECT_EQ(createResult(with(kernelNetwork, edits), BP_FLAG_KERNEL_DATA),
                   BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
 }
 

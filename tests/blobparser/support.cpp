@@ -21,18 +21,121 @@ Bytes blobOf(const std::string &text) {
     return {start, start + parser.builder_.GetSize()};
 }
 
-std::string edited(std::string text, std::string_view changes) {
-    while (!changes.empty()) {
-        const std::string_view change = changes.substr(0, changes.find(" | "));
-        changes.remove_prefix(std::min(changes.size(), change.size() + 3));
-        const size_t arrow = change.find(" -> ");
-        const std::string_view from = change.substr(0, arrow);
-        const size_t place = text.find(from);
-        if (arrow == std::string::npos || place == std::string::npos)
-            throw std::runtime_error("not in the text: " + std::string(from));
-        text.replace(place, from.size(), change.substr(arrow + 4));
+namespace {
+
+// A table, a list or the text of a plain value. Items of a list have no names.
+struct Value {
+    char kind = '{';
+    std::string text;
+    std::vector<std::pair<std::string, Value>> children;
+};
+
+char closing(char kind) {
+    return kind == '{' ? '}' : ']';
+}
+
+std::string takeWord(std::string_view &text) {
+    size_t end = text.find_first_of(" \n,:[]{}");
+    if (!text.empty() && (text[0] == '"' || text[0] == '\''))
+        end = text.find(text[0], 1) + 1;
+    const std::string word(text.substr(0, end));
+    if (word.empty())
+        throw std::runtime_error("no word: " + std::string(text.substr(0, 40)));
+    text.remove_prefix(word.size());
+    return word;
+}
+
+void skip(std::string_view &text, const char *characters) {
+    text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
+}
+
+Value takeValue(std::string_view &text) {
+    if (text.empty() || (text[0] != '{' && text[0] != '['))
+        return {0, takeWord(text), {}};
+    Value value{text[0], {}, {}};
+    text.remove_prefix(1);
+    for (skip(text, " \n,"); !text.starts_with(closing(value.kind)); skip(text, " \n,")) {
+        std::string name;
+        if (value.kind == '{') {
+            name = takeWord(text);
+            skip(text, " \n:");
+        }
+        value.children.emplace_back(name, takeValue(text));
     }
-    return text;
+    text.remove_prefix(1);
+    return value;
+}
+
+std::string textOf(const Value &value) {
+    if (!value.kind)
+        return value.text;
+    std::string text(1, value.kind);
+    for (const auto &[name, child] : value.children)
+        text += (name.empty() ? "" : name + ": ") + textOf(child) + ", ";
+    return text + closing(value.kind);
+}
+
+void findAll(Value &value, const std::string &name, std::vector<Value *> &found) {
+    for (auto &[childName, child] : value.children) {
+        if (childName == name)
+            found.push_back(&child);
+        findAll(child, name, found);
+    }
+}
+
+Value &childOf(Value &value, const std::string &name) {
+    if (value.kind == '[') {
+        const size_t index = std::stoul(name);
+        if (index > value.children.size())
+            throw std::runtime_error("no such item: " + name);
+        if (index == value.children.size())
+            value.children.emplace_back();
+        return value.children[index].second;
+    }
+    for (auto &[childName, child] : value.children)
+        if (childName == name)
+            return child;
+    return value.children.emplace_back(name, Value()).second;
+}
+
+void merge(Value &value, const Value &changes) {
+    if (value.kind != '{' || changes.kind != '{')
+        value = changes;
+    else
+        for (const auto &[name, change] : changes.children)
+            merge(childOf(value, name), change);
+}
+
+Value &placeOf(Value &root, const std::string &path) {
+    std::stringstream names(path);
+    std::string name;
+    std::getline(names, name, '.');
+    std::vector<Value *> found;
+    findAll(root, name, found);
+    if (found.size() > 1)
+        throw std::runtime_error("more than one field is called " + name);
+    Value *place = found.empty() ? &childOf(root, name) : found[0];
+    while (std::getline(names, name, '.'))
+        place = &childOf(*place, name);
+    return *place;
+}
+
+Value valueOf(std::string_view text) {
+    return takeValue(text);
+}
+
+} // namespace
+
+std::string with(const std::string &network, const std::string &changes) {
+    Value root = valueOf(network);
+    for (const auto &[path, change] : valueOf("{" + changes + "}").children)
+        merge(placeOf(root, path), change);
+    return textOf(root);
+}
+
+std::string partOf(const std::string &network, const std::string &path) {
+    Value root = valueOf(network);
+    return textOf(placeOf(root, path));
 }
 
 const std::string minimalNetwork = R"({

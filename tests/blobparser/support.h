@@ -19,8 +19,16 @@ extern const std::string minimalNetwork;
 // One slice: two activation kernels with their runtime, an input, an output and two profiling outputs.
 extern const std::string kernelNetwork;
 
-// The text after changes of the form "from -> to | from -> to", each of which must find its piece.
-std::string edited(std::string text, std::string_view changes);
+// This network, but with these fields:
+//   with(minimalNetwork, "kernel_width: 3, invariant: {grid: 1, weights: {data_dtype: I8}}, content.1.name:
+//   'a'")
+// A change starts at the only field of its name, however deep that lies; a new name goes into the root.
+// Tables keep the fields that aren't mentioned, lists and plain values are replaced, and null takes a field
+// away. The index after a list's last item adds one.
+std::string with(const std::string &network, const std::string &changes);
+
+// What the network has at a path.
+std::string partOf(const std::string &network, const std::string &path);
 
 // Memory with a 64-byte aligned start and guards on both sides.
 class Buffer {

@@ -89,9 +89,8 @@ class Transfer : public testing::Test {
 protected:
     static std::string network(const std::string &source, const std::string &destination,
                                const std::string &attributes = "") {
-        const std::string shape = "dimensions: [1, 1, 1, 64], strides: [1, 64, 64, 64, 1]";
-        return edited(minimalNetwork, "src: {" + shape + " -> " + attributes + "src: {" + source +
-                                          " | dst: {" + shape + " -> dst: {" + destination);
+        return with(minimalNetwork, "content.1.task: {src: {" + source + "}, dst: {" + destination + "}, " +
+                                        attributes + "}");
     }
     static nn::DMADescriptor descriptorOf(const std::string &text) {
         return Parser(blobOf(text), BP_FLAG_JRP).filled(BP_BUFFER_INFERENCE).at<nn::DMADescriptor>(0x6C0);
@@ -124,8 +123,8 @@ TEST_F(Transfer, SidesAreBroughtIntoTheSamePlanes) {
         {lines, planes, 32, 2, {8, 16, 8, 16}, {64, 256}},
     };
     for (const auto &test : cases) {
-        const nn::DMADescriptor descriptor = descriptorOf(
-            edited(network(test.source, test.destination), "length: 64, data: [ -> length: 1024, data: ["));
+        const nn::DMADescriptor descriptor =
+            descriptorOf(with(network(test.source, test.destination), "binary_data.0.length: 1024"));
         EXPECT_EQ(descriptor.length, test.length) << &test - cases;
         EXPECT_EQ(descriptor.planes_ + 1, test.planes) << &test - cases;
         EXPECT_EQ(std::memcmp(&descriptor.attr2d, &test.lines, sizeof(test.lines)), 0) << &test - cases;
@@ -158,9 +157,8 @@ TEST_F(Transfer, StaysInItsBuffers) {
     // The source is the constant of 64 bytes.
     const auto result = [&](const std::string &attributes, const std::string &offset = "0",
                             uint64_t flags = 0) {
-        return buildResult(edited(network(contiguous, contiguous, attributes),
-                                  "data: {data_index: 0} -> data: {data_index: " + offset + "}"),
-                           flags);
+        return buildResult(
+            with(network(contiguous, contiguous, attributes), "src.data.data_index: " + offset), flags);
     };
     constexpr uint32_t bad = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;
     EXPECT_EQ(result(attributes(64, 64, 64)), 0u);
