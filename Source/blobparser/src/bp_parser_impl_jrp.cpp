@@ -1,12 +1,12 @@
 #include "bp_parser_impl_jrp.h"
 
 #include "dumps.h"
-#include "mapper.h"
 #include "result.h"
 
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace bp::JRP {
 namespace {
@@ -46,9 +46,9 @@ windows_t profiling_windows(const nn::QzCoreNetwork &network, uint64_t base) {
 } // namespace
 
 bp_parser_impl::bp_parser_impl(const verified_blob_t &blob, uint64_t flags)
-    : network_(blob, flags), constants_(lay_out_constants(network_.binary_data_)),
-      kernel_data_(lay_out_kernel_data(*blob.root, network_.kernel_data_)),
-      kernel_sections_(network_.kernel_data_) {
+    : network_(network_t::create(blob, flags)), constants_(lay_out_constants(network_->binary_data_)),
+      kernel_data_(lay_out_kernel_data(*blob.root, network_->kernel_data_)),
+      kernel_sections_(network_->kernel_data_) {
     if (!(flags & BP_FLAG_COPY_KERNEL_DATA))
         return;
     uint64_t total = 0;
@@ -63,7 +63,7 @@ bp_parser_impl::bp_parser_impl(const verified_blob_t &blob, uint64_t flags)
 }
 
 void bp_parser_impl::copy_constants(uint8_t *target) const {
-    copy_sections(network_.binary_data_, constants_.offsets, target);
+    copy_sections(network_->binary_data_, constants_.offsets, target);
 }
 
 void bp_parser_impl::copy_kernel_data(uint8_t *target) const {
@@ -92,30 +92,31 @@ __bp_result_t bp_parser_impl::build(const buffer_info_t &info, uint64_t size, ui
         return BP_RESULT_ERROR_OUT_OF_MEMORY;
     if (!in_place)
         std::memset(image, 0, size);
-    relocations_.reset(image, network_.flags_, constants_.offsets, kernel_data_.offsets);
-    const nn::LocationBases bases{
-        section_windows(network_.binary_data_, constants_.offsets, info.constants),
+    relocations_.reset(image, network_->flags_, constants_.offsets, kernel_data_.offsets);
+    nn::LocationBases bases{
+        section_windows(network_->binary_data_, constants_.offsets, info.constants),
         section_windows(kernel_sections_, kernel_data_.offsets, info.kernel_data),
-        tensor_windows(network_.inputs_, info.inputs),
-        tensor_windows(network_.outputs_, info.outputs),
-        profiling_windows(network_, info.profiling),
+        tensor_windows(network_->inputs_, info.inputs),
+        tensor_windows(network_->outputs_, info.outputs),
+        profiling_windows(*network_, info.profiling),
         {info.scratch, scratch_size()},
     };
-    nn::QzCoreInferenceMapper mapper(network_, bases, relocations_);
+    if (!mapper_)
+        mapper_ = mapper_t::create(network_);
     __bp_result_t result = BP_RESULT_SUCCESS;
     try {
-        result = mapper.mapInference(image);
+        result = mapper_->mapInference(std::move(bases), relocations_, image);
     } catch (const exception &failure) {
         result = failure.code;
     }
     if (!in_place) {
-        if (network_.flags_ & (BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS))
+        if (network_->flags_ & (BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS))
             relocations_.mark_places(image);
         // The dump shows the arrays where they lie on the host, so it comes before they are placed.
-        if (network_.flags_ & BP_FLAG_DUMP_INFERENCE)
+        if (network_->flags_ & BP_FLAG_DUMP_INFERENCE)
             dump_built(info, size, image);
     }
-    mapper.placeArrays(image, info.inference);
+    mapper_->placeArrays(image, info.inference);
     return result;
 }
 
@@ -129,7 +130,7 @@ void bp_parser_impl::dump_built(const buffer_info_t &info, uint64_t size, const 
 
 __bp_result_t bp_parser_impl::fill_patch_table(const buffer_info_t &info, uint64_t size,
                                                uint8_t *table) const {
-    return relocations_.fill_table(info, network_.inputs_.size(), network_.outputs_.size(), size, table);
+    return relocations_.fill_table(info, network_->inputs_.size(), network_->outputs_.size(), size, table);
 }
 
 image_dump_context_t bp_parser_impl::dump_context(const buffer_info_t &info, uint64_t size,
@@ -139,8 +140,8 @@ image_dump_context_t bp_parser_impl::dump_context(const buffer_info_t &info, uin
     context.size = size;
     context.constants = {info.constants, constants_size()};
     context.scratch = {info.scratch, scratch_size()};
-    context.inputs = tensor_windows(first(network_.inputs_, info.input_count), info.inputs);
-    context.outputs = tensor_windows(first(network_.outputs_, info.output_count), info.outputs);
+    context.inputs = tensor_windows(first(network_->inputs_, info.input_count), info.inputs);
+    context.outputs = tensor_windows(first(network_->outputs_, info.output_count), info.outputs);
     return context;
 }
 

@@ -3,6 +3,7 @@
 
 #include "blob.h"
 #include "dumps.h"
+#include "mapper.h"
 #include "network.h"
 #include "patch_table.h"
 
@@ -14,8 +15,8 @@ class bp_parser_impl {
 public:
     bp_parser_impl(const verified_blob_t &blob, uint64_t flags);
 
-    uint64_t scratch_size() const { return network_.resources_.ddr_scratch_length_; }
-    uint64_t inference_size() const { return network_.imageSize(); }
+    uint64_t scratch_size() const { return network_->resources_.ddr_scratch_length_; }
+    uint64_t inference_size() const { return network_->imageSize(); }
     uint64_t constants_size() const { return constants_.size; }
     uint64_t kernel_data_size() const { return kernel_data_.size; }
     uint64_t patch_table_size() const { return relocations_.table_size(); }
@@ -36,7 +37,11 @@ private:
     void dump_built(const buffer_info_t &info, uint64_t size, const uint8_t *image) const;
     image_dump_context_t dump_context(const buffer_info_t &info, uint64_t size, const uint8_t *image) const;
 
-    const nn::QzCoreNetwork network_;
+    using network_t = nn::qzcore::helper::Reference<const nn::QzCoreNetwork>;
+    using mapper_t = nn::qzcore::helper::Reference<nn::QzCoreInferenceMapper>;
+
+    const network_t network_;
+    mapper_t mapper_; // from the first build on
     section_layout_t constants_;
     kernel_layout_t kernel_data_;
     std::vector<uint8_t> kernel_data_copy_;  // with BP_FLAG_COPY_KERNEL_DATA

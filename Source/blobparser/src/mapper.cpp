@@ -10,16 +10,17 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 namespace nn {
 namespace {
 
 constexpr uint32_t bothTiles = 3;
 
-template <typename Record>
-void copyRecords(const std::vector<Record> &records, uint8_t *target) {
+template <typename Records>
+void copyRecords(const Records &records, uint8_t *target) {
     if (!records.empty())
-        std::memcpy(target, records.data(), records.size() * sizeof(Record));
+        std::memcpy(target, records.data(), records.size() * sizeof(records[0]));
 }
 
 HostParsedInference &headOf(uint8_t *image) {
@@ -97,8 +98,13 @@ bool isUserBuffer(Location location) {
 
 } // namespace
 
-__bp_result_t QzCoreInferenceMapper::mapInference(uint8_t *image) {
-    if (network_.resources_.nn_slice_count_ == 0)
+__bp_result_t QzCoreInferenceMapper::mapInference(LocationBases bases, bp::JRP::relocations_t &relocations,
+                                                  uint8_t *image) {
+    bases_ = std::move(bases);
+    relocations_ = &relocations;
+    result_ = BP_RESULT_SUCCESS;
+    layouts_.clear();
+    if (network_->resources_.nn_slice_count_ == 0)
         return BP_RESULT_SUCCESS;
     layOutCopies(image);
     for (uint32_t number = 0; number < layouts_.size(); number++) {
@@ -108,7 +114,7 @@ __bp_result_t QzCoreInferenceMapper::mapInference(uint8_t *image) {
         mapActKernelInvocations(copy);
         mapDpuTasks(copy);
         mapDmaTasks(copy);
-        for (size_t i = 0; i < network_.barrier_configs_.size(); i++) {
+        for (size_t i = 0; i < network_->barrier_configs_.size(); i++) {
             uint8_t &id = copy.array<BarrierConfig>(barrierArray)[i].real_id_;
             id = (id + 32 * number) % 64;
         }
@@ -129,26 +135,26 @@ void QzCoreInferenceMapper::placeArrays(uint8_t *image, uint64_t deviceAddress) 
     forEachArrayAddress(image, [&](uint64_t &field, uint64_t offset) {
         field = base + offset;
         if (!hasFlag(BP_FLAG_DIRECT_INFERENCE))
-            relocations_.record_image_address(&field, field - deviceAddress);
+            relocations_->record_image_address(&field, field - deviceAddress);
     });
     headOf(image).mapped_inference_count = layouts_.size();
 }
 
 void QzCoreInferenceMapper::layOutCopies(uint8_t *image) {
-    const uint32_t slices = network_.resources_.nn_slice_count_;
-    const uint32_t copies = network_.copies();
+    const uint32_t slices = network_->resources_.nn_slice_count_;
+    const uint32_t copies = network_->copies();
     // More slices than there are tiles have nowhere to run, and one slice has one DMA engine.
-    if ((slices > 2 && copies > 0) || (slices == 1 && !network_.dma_tasks_[1].empty()))
+    if ((slices > 2 && copies > 0) || (slices == 1 && !network_->dma_tasks_[1].empty()))
         bp::fail_format();
 
     HostParsedInference &head = headOf(image);
-    std::memcpy(&head.resources, &network_.resources_, offsetof(ResourceRequirements, reserved1));
-    head.metrics = network_.perf_metrics_;
+    std::memcpy(&head.resources, &network_->resources_, offsetof(ResourceRequirements, reserved1));
+    head.metrics = network_->perf_metrics_;
     head.mapped_inference_count = copies;
 
     uint64_t end = firstMappedInference + copies * sizeof(MappedInference);
     for (uint32_t number = 0; number < copies; number++) {
-        ArrayCounts counts = network_.arrayCounts();
+        ArrayCounts counts = network_->arrayCounts();
         if (slices == 1 && number == 1)
             std::swap(counts[dmaArray0], counts[dmaArray1]);
         layouts_.push_back(*layOutArrays(counts, end));
@@ -165,24 +171,24 @@ void QzCoreInferenceMapper::layOutCopies(uint8_t *image) {
 QzCoreInferenceMapper::Copy QzCoreInferenceMapper::startCopy(uint8_t *image, uint32_t number) {
     Copy copy = {};
     copy.number = number;
-    const bool oneTile = network_.resources_.nn_slice_count_ == 1;
+    const bool oneTile = network_->resources_.nn_slice_count_ == 1;
     copy.tileMask = oneTile ? 1 << number : bothTiles;
     copy.tiles[0] = number;
     copy.tiles[1] = oneTile ? number : 1;
     for (size_t kind = 0; kind < arrayKinds; kind++)
         copy.arrays[kind] = image + layouts_[number].offsets[kind];
 
-    copyRecords(network_.invariants_, copy.arrays[invariantArray]);
-    copyRecords(network_.variants_, copy.arrays[variantArray]);
-    copyRecords(network_.kernel_ranges_, copy.arrays[rangeArray]);
-    copyRecords(network_.invocations_, copy.arrays[invocationArray]);
-    copyRecords(network_.dma_tasks_[0], copy.arrays[dmaArray0 + copy.tiles[0]]);
-    copyRecords(network_.dma_tasks_[1], copy.arrays[dmaArray1]);
-    copyRecords(network_.barrier_configs_, copy.arrays[barrierArray]);
+    copyRecords(network_->invariants_, copy.arrays[invariantArray]);
+    copyRecords(network_->variants_, copy.arrays[variantArray]);
+    copyRecords(network_->kernel_ranges_, copy.arrays[rangeArray]);
+    copyRecords(network_->invocations_, copy.arrays[invocationArray]);
+    copyRecords(network_->dma_tasks_[0], copy.arrays[dmaArray0 + copy.tiles[0]]);
+    copyRecords(network_->dma_tasks_[1], copy.arrays[dmaArray1]);
+    copyRecords(network_->barrier_configs_, copy.arrays[barrierArray]);
 
     ActRuntimeConfig &runtime = mappedOf(image, number).vqxRtConfigs_;
-    runtime = network_.act_runtime_;
-    if (network_.runtime_kernel_.location != Location::none)
+    runtime = network_->act_runtime_;
+    if (network_->runtime_kernel_.location != Location::none)
         mapRuntime(copy, runtime);
     return copy;
 }
@@ -191,25 +197,25 @@ QzCoreInferenceMapper::Copy QzCoreInferenceMapper::startCopy(uint8_t *image, uin
 
 void QzCoreInferenceMapper::mapRuntime(const Copy &copy, ActRuntimeConfig &runtime) {
     for (size_t i = 0; i < std::size(runtime.stack_frames); i++)
-        if (network_.stack_frames_[i].location != Location::none)
-            write(copy, network_.stack_frames_[i], runtime.stack_frames[i]);
-    write(copy, network_.runtime_kernel_, runtime.act_rt_window_base);
+        if (network_->stack_frames_[i].location != Location::none)
+            write(copy, network_->stack_frames_[i], runtime.stack_frames[i]);
+    write(copy, network_->runtime_kernel_, runtime.act_rt_window_base);
     alignWindow(runtime.act_rt_window_base, runtime.runtime_entry);
 }
 
 void QzCoreInferenceMapper::mapKernelRanges(const Copy &copy) {
-    for (size_t i = 0; i < network_.kernel_ranges_.size(); i++) {
+    for (size_t i = 0; i < network_->kernel_ranges_.size(); i++) {
         ActKernelRange &range = copy.array<ActKernelRange>(rangeArray)[i];
-        write(copy, network_.kernel_texts_[i], range.text_window_base);
+        write(copy, network_->kernel_texts_[i], range.text_window_base);
         alignWindow(range.text_window_base, range.kernel_entry);
     }
 }
 
 void QzCoreInferenceMapper::mapActKernelInvocations(const Copy &copy) {
     constexpr uint8_t withoutTensors = 1;
-    for (size_t i = 0; i < network_.invocations_.size(); i++) {
+    for (size_t i = 0; i < network_->invocations_.size(); i++) {
         ActKernelInvocation &invocation = copy.array<ActKernelInvocation>(invocationArray)[i];
-        const InvocationInfo &info = network_.invocation_infos_[i];
+        const InvocationInfo &info = network_->invocation_infos_[i];
         mapBarriers(copy, invocation.barriers_);
         write(copy, info.arguments, invocation.kernel_args);
         write(copy, info.data_window, invocation.data_window_base);
@@ -218,7 +224,7 @@ void QzCoreInferenceMapper::mapActKernelInvocations(const Copy &copy) {
         write(copy, info.perf_packet, invocation.perf_packet_out);
         invocation.range_ = kernelRangeRing(copy.tiles[0]).slot(invocation.kernel_range_index);
         invocation.invo_tile = copy.tiles[info.tile];
-        if (network_.kernel_ranges_[invocation.kernel_range_index].type != withoutTensors)
+        if (network_->kernel_ranges_[invocation.kernel_range_index].type != withoutTensors)
             recordKernelTensors(copy, info);
     }
 }
@@ -227,10 +233,10 @@ void QzCoreInferenceMapper::mapActKernelInvocations(const Copy &copy) {
 void QzCoreInferenceMapper::recordKernelTensors(const Copy &copy, const InvocationInfo &info) {
     if (info.arguments.location != Location::kernelData)
         return;
-    const uint64_t sectionSize = network_.kernel_data_[info.arguments.index].size;
+    const uint64_t sectionSize = network_->kernel_data_[info.arguments.index].size;
     const bool own = !info.inputs.empty() || !info.outputs.empty();
-    const size_t inputs = own ? info.inputs.size() : network_.inputs_.size();
-    const size_t outputs = own ? info.outputs.size() : network_.outputs_.size();
+    const size_t inputs = own ? info.inputs.size() : network_->inputs_.size();
+    const size_t outputs = own ? info.outputs.size() : network_->outputs_.size();
     for (size_t k = 0; k < inputs + outputs; k++) {
         constexpr uint64_t tensorRecordSize = 36;
         constexpr uint64_t addressSize = 4;
@@ -238,7 +244,7 @@ void QzCoreInferenceMapper::recordKernelTensors(const Copy &copy, const Invocati
         if (offset + addressSize > sectionSize)
             return;
         // Invocations can share their arguments; together they must not ask for more than the blob is long.
-        if (++kernel_tensors_ > network_.blob_size_)
+        if (++kernel_tensors_ > network_->blob_size_)
             bp::fail_format();
         const bool isInput = k < inputs;
         const size_t number = isInput ? k : k - inputs;
@@ -248,9 +254,9 @@ void QzCoreInferenceMapper::recordKernelTensors(const Copy &copy, const Invocati
             tensor = isInput ? info.inputs[number] : info.outputs[number];
             resolve(copy, tensor, 0);
         }
-        relocations_.record_kernel_argument(isInput ? bp::JRP::list_kernel_inputs
-                                                    : bp::JRP::list_kernel_outputs,
-                                            tensor, info.arguments.index, offset);
+        relocations_->record_kernel_argument(isInput ? bp::JRP::list_kernel_inputs
+                                                     : bp::JRP::list_kernel_outputs,
+                                             tensor, info.arguments.index, offset);
     }
 }
 
@@ -267,7 +273,7 @@ void QzCoreInferenceMapper::alignWindow(uint32_t &window, uint32_t &entry) {
 
 void QzCoreInferenceMapper::mapDmaTasks(const Copy &copy) {
     for (uint32_t engine = 0; engine < 2; engine++) {
-        const auto &infos = network_.dma_infos_[engine];
+        const auto &infos = network_->dma_infos_[engine];
         // The tasks of a copy on one tile run on that tile's engine.
         const uint32_t list = engine == 0 ? copy.tiles[0] : 1;
         DMATask *const tasks = copy.array<DMATask>(dmaArray0 + list);
@@ -307,9 +313,9 @@ const char *QzCoreInferenceMapper::relocateDmaTask(const Copy &copy, const DmaTa
         const Place place = resolve(copy, reference, reference.data_offset);
         field = place.address;
         if (reference.location != Location::cmx)
-            relocations_.record_reference(reference, &field);
+            relocations_->record_reference(reference, &field);
         else if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS))
-            relocations_.record(cmxList, reference, &field);
+            relocations_->record(cmxList, reference, &field);
         if (extent.fits(place) || hasFlag(BP_FLAG_DEFERRED_USER_BUFFERS))
             continue;
         result_ = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;
@@ -354,7 +360,7 @@ Place QzCoreInferenceMapper::resolve(const Copy &copy, const RelativeAddress &re
 
 void QzCoreInferenceMapper::write(const Copy &copy, const RelativeAddress &reference, uint32_t &field) {
     field = resolve(copy, reference, reference.data_offset).address;
-    relocations_.record_reference(reference, &field);
+    relocations_->record_reference(reference, &field);
 }
 
 void QzCoreInferenceMapper::mapBarriers(const Copy &copy, BarrierSet &barriers) const {

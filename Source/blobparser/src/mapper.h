@@ -4,6 +4,7 @@
 #include "network.h"
 #include "patch_table.h"
 
+#include <utility>
 #include <vector>
 
 namespace nn {
@@ -25,17 +26,17 @@ struct Place {
     uint64_t after = 0;
 };
 
-class QzCoreInferenceMapper {
+class QzCoreInferenceMapper : public qzcore::helper::ReferenceCounted, public memory::helper::base {
 public:
-    QzCoreInferenceMapper(const QzCoreNetwork &network, const LocationBases &bases,
-                          bp::JRP::relocations_t &relocations)
-        : network_(network), bases_(bases), relocations_(relocations) {}
+    explicit QzCoreInferenceMapper(qzcore::helper::Reference<const QzCoreNetwork> network)
+        : network_(std::move(network)) {}
 
     // The image must be aligned to 64 bytes and have the network's image size. Its arrays are linked by host
-    // addresses until placeArrays. After a failure the image is complete as far as it could be.
-    __bp_result_t mapInference(uint8_t *image);
+    // addresses until placeArrays. After a failure the image is complete as far as it could be. No build
+    // depends on the ones before.
+    __bp_result_t mapInference(LocationBases bases, bp::JRP::relocations_t &relocations, uint8_t *image);
 
-    // Gives the arrays their device addresses.
+    // Gives the arrays of the image that was mapped last their device addresses.
     void placeArrays(uint8_t *image, uint64_t deviceAddress);
 
 private:
@@ -80,11 +81,13 @@ private:
     // Moves the part of a window's address below its alignment to the entry.
     void alignWindow(uint32_t &window, uint32_t &entry);
     void mapBarriers(const Copy &copy, BarrierSet &barriers) const;
-    bool hasFlag(uint64_t flag) const { return network_.flags_ & flag; }
+    bool hasFlag(uint64_t flag) const { return network_->flags_ & flag; }
 
-    const QzCoreNetwork &network_;
-    const LocationBases &bases_;
-    bp::JRP::relocations_t &relocations_;
+    const qzcore::helper::Reference<const QzCoreNetwork> network_;
+
+    // The current build.
+    LocationBases bases_;
+    bp::JRP::relocations_t *relocations_ = nullptr;
     __bp_result_t result_ = BP_RESULT_SUCCESS;
     std::vector<ArrayLayout> layouts_; // of each copy
     uint64_t kernel_tensors_ = 0;      // places recorded in the kernel data for the current copy

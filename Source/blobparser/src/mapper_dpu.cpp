@@ -28,12 +28,12 @@ Broadcast decodeBroadcast(uint32_t address) {
 } // namespace
 
 void QzCoreInferenceMapper::mapDpuTasks(const Copy &copy) {
-    for (size_t i = 0; i < network_.invariants_.size(); i++) {
+    for (size_t i = 0; i < network_->invariants_.size(); i++) {
         DPUInvariant &invariant = copy.array<DPUInvariant>(invariantArray)[i];
-        relocateDpuInvariant(copy, network_.invariant_infos_[i], invariant.registers_);
+        relocateDpuInvariant(copy, network_->invariant_infos_[i], invariant.registers_);
         mapBarriers(copy, invariant.barriers_);
     }
-    for (size_t i = 0; i < network_.variants_.size(); i++)
+    for (size_t i = 0; i < network_->variants_.size(); i++)
         relocateDpuVariant(copy, copy.array<dpu_runtime::DPUVariant>(variantArray)[i]);
 }
 
@@ -64,7 +64,7 @@ void QzCoreInferenceMapper::relocateInput(const Copy &copy, const DpuTaskInfo &i
         offset = address;
         if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS) && first.location == Location::cmx &&
             info.operation != OperationClass::elementwise)
-            relocations_.record(list_cmx_sources, first, &offset);
+            relocations_->record(list_cmx_sources, first, &offset);
     }
     for (int i = 1; i < 4; i++)
         registers.se_sp_addr[i][0] = 0x20000;
@@ -82,7 +82,7 @@ void QzCoreInferenceMapper::relocateOutput(const Copy &copy, const RelativeAddre
     for (int i = 0; i < 2; i++) {
         registers.base_adr[i] = base.address;
         if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS) && output.location == Location::cmx)
-            relocations_.record(list_dpu_outputs, output, &registers.base_adr[i]);
+            relocations_->record(list_dpu_outputs, output, &registers.base_adr[i]);
     }
     registers.odu_cast[0] = base.cast ? 0x20000 << 4 | 1 : 0;
     if (has_bit(registers.odu_cfg, outputSparseBit))
@@ -98,9 +98,9 @@ void QzCoreInferenceMapper::relocateWeights(const Copy &copy, const DpuTaskInfo 
     if (!hasFlag(BP_FLAG_PATCH_WEIGHTS))
         return;
     if (weights.location != Location::none)
-        relocations_.record(list_weights, weights, &registers.wt_offset);
+        relocations_->record(list_weights, weights, &registers.wt_offset);
     if (info.weight_table.location == Location::cmx)
-        relocations_.record(list_weights, info.weight_table, &registers.weight_start);
+        relocations_->record(list_weights, info.weight_table, &registers.weight_start);
 }
 
 // The engine reads the operands from the lower address and a distance, whichever comes first.
@@ -119,8 +119,8 @@ void QzCoreInferenceMapper::relocateOperands(const Copy &copy, const DpuTaskInfo
 
     const auto record = [&](relocation_list_t firstList, relocation_list_t secondList,
                             const uint32_t &field) {
-        relocations_.record(firstList, info.input, &field);
-        relocations_.record(secondList, operand, &field);
+        relocations_->record(firstList, info.input, &field);
+        relocations_->record(secondList, operand, &field);
     };
     record(list_first_operand, list_second_operand, registers.act_offset[0]);
     record(list_first_weight_start, list_second_weight_start, registers.weight_start);
@@ -129,20 +129,20 @@ void QzCoreInferenceMapper::relocateOperands(const Copy &copy, const DpuTaskInfo
 
 void QzCoreInferenceMapper::relocateDpuVariant(const Copy &copy, dpu_runtime::DPUVariant &variant) {
     const uint32_t index = variant.invariant_index_;
-    const DpuTaskInfo &info = network_.invariant_infos_[index];
+    const DpuTaskInfo &info = network_->invariant_infos_[index];
     uint32_t &offset = variant.weight_table_offset_;
     if (hasFlag(BP_FLAG_PATCH_WEIGHTS)) {
         if (info.weight_table.location == Location::cmx) {
             RelativeAddress entry = info.weight_table;
             entry.data_offset += offset;
-            relocations_.record(list_weights, entry, &offset);
+            relocations_->record(list_weights, entry, &offset);
         }
         if (info.operation == OperationClass::elementwise) {
             RelativeAddress second = info.weights.handle ? info.weights : info.input;
             if (!hasFlag(BP_FLAG_DEFERRED_USER_BUFFERS))
                 second.data_offset = 0;
-            relocations_.record(list_second_weight_start, second, &offset);
-            relocations_.record(list_first_weight_start, info.input, &offset);
+            relocations_->record(list_second_weight_start, second, &offset);
+            relocations_->record(list_first_weight_start, info.input, &offset);
         }
     }
     offset += copy.array<DPUInvariant>(invariantArray)[index].registers_.weight_start;

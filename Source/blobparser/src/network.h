@@ -2,8 +2,10 @@
 #pragma once
 
 #include "blob.h"
+#include "cache_aligned.h"
 #include "data_reference.h"
 #include "image.h"
+#include "reference_counted.h"
 #include "sections.h"
 
 #include <flatbuffers/vector.h>
@@ -65,7 +67,7 @@ struct InvocationInfo {
     std::vector<RelativeAddress> outputs;
 };
 
-struct QzCoreNetwork {
+struct QzCoreNetwork : qzcore::helper::ReferenceCounted, memory::helper::base {
     // Reads the whole blob; throws bp::exception if it can't be run.
     QzCoreNetwork(const bp::verified_blob_t &blob, uint64_t flags);
 
@@ -92,7 +94,7 @@ struct QzCoreNetwork {
     RelativeAddress runtime_kernel_;
 
     // Each list of infos goes with the list of records before it.
-    std::vector<DMATask> dma_tasks_[2]; // for each engine
+    std::vector<DMATask, memory::cache_aligned_allocator<DMATask>> dma_tasks_[2]; // for each engine
     std::vector<DmaTaskInfo> dma_infos_[2];
     std::vector<DPUInvariant> invariants_;
     std::vector<DpuTaskInfo> invariant_infos_;

@@ -1,5 +1,7 @@
 #include "patch_table.h"
 
+#include "image.h"
+
 #include <bit>
 #include <cstring>
 
@@ -123,6 +125,9 @@ void relocations_t::reset(const uint8_t *image, uint64_t flags, std::span<const 
                           std::span<const uint32_t> kernel_offsets) {
     for (auto &list : lists_)
         list.clear();
+    // The image's own addresses are recorded last, after a dump that may have taken what memory was left.
+    constexpr size_t most_copies = 2;
+    lists_[list_image].reserve(1 + most_copies * nn::arrayKinds);
     image_ = image;
     flags_ = flags;
     constant_offsets_ = constant_offsets;
