@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
+
 #include "image.h"
 #include "patch_table.h"
 
@@ -11,8 +13,9 @@ using bp::JRP::AddressPatchEntry;
 
 // A network built to be merged.
 struct Item {
-    explicit Item(const std::string &text, uint64_t flags = BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS)
-        : parser(blobOf(text), BP_FLAG_JRP | flags), image(parser.filled(BP_BUFFER_INFERENCE)),
+    explicit Item(const std::string &text, uint64_t flags = BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS,
+                  const bp_buffer_info_t &handles = {})
+        : info(handles), parser(blobOf(text), BP_FLAG_JRP | flags), image(parser.filled(BP_BUFFER_INFERENCE)),
           patches(parser.filled(BP_BUFFER_PATCH_TABLE, &info)),
           kernelData(parser.filled(BP_BUFFER_KERNEL_DATA)), patchesSize(patches.size()),
           kernelDataSize(kernelData.size()) {}
@@ -27,7 +30,7 @@ struct Item {
         return item;
     }
 
-    bp_buffer_info_t info = {};
+    bp_buffer_info_t info;
     Parser parser;
     Buffer image;
     Buffer patches;
@@ -37,10 +40,11 @@ struct Item {
 };
 
 struct Merged {
-    explicit Merged(const std::vector<bp_merge_item_t> &items, uint32_t missing = 0) {
+    explicit Merged(const std::vector<bp_merge_item_t> &items, uint32_t missing = 0,
+                    uint64_t kernelDataHandle = 0xD) {
         bp_merge_output_t output = {};
         output.inference_handle = 0x1;
-        output.kernel_data_handle = 0xD;
+        output.kernel_data_handle = kernelDataHandle;
         output.inference_size = &sizes[0];
         output.patch_table_size = &sizes[1];
         output.kernel_data_size = &sizes[2];
@@ -149,6 +153,86 @@ TEST(Merge, KernelsMoveWithTheirData) {
 
     get.output_arg_patches = 2; // the item has only two such entries in all
     EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+}
+
+// With addresses for handles a patched place has to hold what the network's own image would have there, were
+// it built for its part of the merged kernel data.
+TEST(Merge, UnlikeNetworksKeepTheirOwnAddresses) {
+    const std::string kernels =
+        with(kernelNetwork, "number: 2, stacks.2: {locale: GFEmbeddedKernel, locale_offset: 4}, "
+                            "stacks.3: {locale: VPU_DDR_Heap, data_offset: 128}");
+    const std::string networks[] = {
+        kernels, minimalNetwork,
+        with(kernels,
+             "kernel_data.1: " + partOf(kernelNetwork, "kernel_data.3") +
+                 ", kernel_args: {locale: KernelsBuffer, locale_offset: 2}, data_window.locale_offset: 0, "
+                 "stacks.1: {locale: VPU_DDR_Heap}, content.3.task.kernel.kernel_text.locale_offset: 2, "
+                 // A transfer from the kernel data.
+                 "content.5.task.src: {locale: GFEmbeddedKernel, locale_index: [3]}")};
+    constexpr uint64_t kernelData = 0x40000000;
+    uint64_t addresses[3][2];
+    std::vector<std::unique_ptr<Item>> items;
+    std::vector<bp_merge_item_t> records;
+    for (uint64_t k = 0; k < 3; k++) {
+        addresses[k][0] = 0x50000000 + (k << 20);
+        addresses[k][1] = 0x60000000 + (k << 20);
+        bp_buffer_info_t info = {};
+        info.constants = 0x20000000 + (k << 20);
+        info.scratch = 0x30000000 + (k << 20);
+        info.inputs = &addresses[k][0];
+        info.outputs = &addresses[k][1];
+        info.kernel_data = 0x70000000 + (k << 20); // is replaced
+        items.push_back(std::make_unique<Item>(networks[k], BP_FLAG_PATCH_WEIGHTS, info));
+        records.push_back(items.back()->get());
+    }
+    Merged merged(records, 0, kernelData);
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    for (size_t i = 0; i < merged.patches.size() / 64; i++) {
+        const AddressPatchEntry patch = merged.patch(i);
+        const uint64_t address = patch.src0_handle + patch.src0_offset;
+        if (patch.size && !patch.attr1)
+            std::memcpy(merged.image.data() + patch.dst_offset, &address, patch.size);
+    }
+
+    const nn::MappedInference mapped = merged.mapped();
+    uint64_t tasks = 0;
+    uint64_t invocations = 0;
+    uint64_t offset = kernelData;
+    for (const auto &item : items) {
+        const Parser parser(blobOf(networks[&item - items.data()]), BP_FLAG_JRP);
+        bp_buffer_info_t info = item->info;
+        info.kernel_data = offset;
+        const Buffer alone = parser.filled(BP_BUFFER_INFERENCE, &info);
+        const auto own = alone.at<nn::MappedInference>(384);
+        for (uint64_t i = 0; i < own.dmaTasks_[0].count; i++) {
+            const auto task =
+                alone.at<nn::DMATask>(own.dmaTasks_[0].address + i * sizeof(nn::DMATask)).transaction_;
+            const auto mergedTask = merged.record<nn::DMATask>(mapped.dmaTasks_[0], tasks++).transaction_;
+            EXPECT_EQ(mergedTask.src, task.src) << tasks;
+            EXPECT_EQ(mergedTask.dst, task.dst) << tasks;
+        }
+        if (own.act_kernel_invocations.count) {
+            const auto range = alone.at<nn::ActKernelRange>(own.actKRanges.address);
+            const auto invocation = alone.at<nn::ActKernelInvocation>(own.act_kernel_invocations.address);
+            const auto mergedInvocation =
+                merged.record<nn::ActKernelInvocation>(mapped.act_kernel_invocations, invocations);
+            EXPECT_EQ(merged.record<nn::ActKernelRange>(mapped.actKRanges, invocations++).text_window_base,
+                      range.text_window_base);
+            EXPECT_EQ(mergedInvocation.kernel_args, invocation.kernel_args);
+            EXPECT_EQ(mergedInvocation.data_window_base, invocation.data_window_base);
+            EXPECT_EQ(mergedInvocation.perf_packet_out, offset + 256);
+        }
+        if (item == items.back()) {
+            EXPECT_EQ(mapped.vqxRtConfigs_.act_rt_window_base, own.vqxRtConfigs_.act_rt_window_base);
+            for (int i = 0; i < 4; i++)
+                EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[i], own.vqxRtConfigs_.stack_frames[i]) << i;
+        }
+        offset += (item->kernelDataSize + 4095) / 4096 * 4096;
+    }
+    EXPECT_EQ(invocations, 2u);
+    const auto registers = merged.record<nn::DPUInvariant>(mapped.invariants, 0).registers_;
+    EXPECT_EQ(registers.wt_offset, 0x20100000u); // the second network's constants
+    EXPECT_EQ(registers.weight_start, 0x20101000u);
 }
 
 // Such a network's table has every place twice, those in the kernel data with the same offsets.

@@ -89,7 +89,11 @@ TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
          {with(minimalNetwork, "src: {locale_index: [1], data: {data_index: 32}}, "
                                "binary_data.1: {underlying_type: U8, length: 96, data: [1, 2, 3, 4]}"),
           // Performance packets are the device's own.
-          with(kernelNetwork, "perf_packet_out.locale: None")}) {
+          with(kernelNetwork, "perf_packet_out.locale: None"),
+          with(kernelNetwork,
+               "perf_packet_out.locale: None, kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
+               "data_window: {locale: AbsoluteAddr, data_offset: 0x12345400}, "
+               "stacks.1: {locale: VPU_DDR_Heap}")}) {
         const Parser parser(blobOf(text), BP_FLAG_JRP);
         const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
         Buffer image = parser.filled(BP_BUFFER_INFERENCE);
@@ -119,6 +123,39 @@ TEST(PatchTable, HoldsWhatTheFlagsAskFor) {
     EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DEFERRED_USER_BUFFERS), 15u + 12); // no tensor has a handle
     // The second tensor's place lies past the end of the section.
     EXPECT_EQ(entries(kernelNetwork, 0, "kernel_args.data_offset: 9"), 43u - 2);
+}
+
+// The arguments' byte counts, however the blob names it, and only places in its section.
+TEST(PatchTable, KernelArgumentsInEitherLocation) {
+    const std::string network =
+        with(kernelNetwork, "kernel_data.0: " + partOf(kernelNetwork, "kernel_data.4")); // 48 bytes
+    const struct {
+        const char *arguments;
+        std::vector<int64_t> places; // in the section
+    } cases[] = {
+        {"locale: GFEmbeddedKernel, locale_offset: 0, data_offset: 8", {8, 44}},
+        {"locale: KernelsBuffer, locale_offset: 0, data_offset: 8", {8, 44}},
+        {"locale: KernelsBuffer, locale_offset: 5, data_offset: 3", {8, 44}},
+        {"locale: KernelsBuffer, locale_offset: 9, data_offset: 0", {9}},
+        {"locale: KernelsBuffer, locale_offset: 0, data_offset: 45", {}},
+        {"locale: KernelsBuffer, locale_offset: 0xFFFFFFFF, data_offset: 9", {}},
+        {"locale: VPU_DDR_Heap, locale_offset: 0, data_offset: 8", {}},
+    };
+    for (const auto &test : cases) {
+        const Parser parser(
+            blobOf(
+                with(network, "number: 2, kernel_args: {" + std::string(test.arguments) +
+                                  "}, stacks.2: {locale: AbsoluteAddr}, stacks.3: {locale: AbsoluteAddr}")),
+            BP_FLAG_JRP | BP_FLAG_DIRECT_KERNEL_DATA | BP_FLAG_RELAXED_KERNELS);
+        bp_buffer_info_t info = handles();
+        info.kernel_data = 0x40000000;
+        parser.filled(BP_BUFFER_INFERENCE, &info);
+        std::vector<int64_t> places;
+        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info)))
+            if (entry.op == bp::JRP::patch_op_kernel_args)
+                places.push_back(entry.dst_offset - 1024);
+        EXPECT_EQ(places, test.places) << test.arguments;
+    }
 }
 
 TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {

@@ -72,6 +72,14 @@ bool hasShape(const TensorReference &tensor) {
 
 } // namespace
 
+std::optional<KernelPlace> kernelPlaceOf(const RelativeAddress &address) {
+    if (address.location == Location::kernelData)
+        return KernelPlace{address.index, address.data_offset};
+    if (address.location == Location::kernelBuffer)
+        return KernelPlace{0, uint64_t{address.index} + address.data_offset};
+    return std::nullopt;
+}
+
 bool readRelativeAddress(const TensorReference &tensor, uint64_t flags, RelativeAddress &address) {
     address = {};
     address.location = locationOf(tensor.locale());

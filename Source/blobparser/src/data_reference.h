@@ -47,6 +47,15 @@ struct RelativeAddress {
     uint64_t handle = 0; // the caller's own, with BP_FLAG_DEFERRED_USER_BUFFERS
 };
 
+// A byte of a kernel section.
+struct KernelPlace {
+    uint32_t section;
+    uint64_t offset; // can lie behind the section's end
+};
+
+// Where a reference leads in the kernel data, if that's where it leads.
+std::optional<KernelPlace> kernelPlaceOf(const RelativeAddress &address);
+
 // The readers return false if the blob's reference can't be used.
 bool readRelativeAddress(const bp::schema::TensorReference &tensor, uint64_t flags, RelativeAddress &address);
 bool readKernelRelativeAddress(const bp::schema::KernelDataReference &data, RelativeAddress &address);

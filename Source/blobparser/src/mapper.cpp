@@ -231,16 +231,17 @@ void QzCoreInferenceMapper::mapActKernelInvocations(const Copy &copy) {
 
 // A kernel's arguments begin with a record for each tensor, which starts with its address.
 void QzCoreInferenceMapper::recordKernelTensors(const Copy &copy, const InvocationInfo &info) {
-    if (info.arguments.location != Location::kernelData)
+    const auto arguments = kernelPlaceOf(info.arguments);
+    if (!arguments)
         return;
-    const uint64_t sectionSize = network_->kernel_data_[info.arguments.index].size;
+    const uint64_t sectionSize = network_->kernel_data_[arguments->section].size;
     const bool own = !info.inputs.empty() || !info.outputs.empty();
     const size_t inputs = own ? info.inputs.size() : network_->inputs_.size();
     const size_t outputs = own ? info.outputs.size() : network_->outputs_.size();
     for (size_t k = 0; k < inputs + outputs; k++) {
         constexpr uint64_t tensorRecordSize = 36;
         constexpr uint64_t addressSize = 4;
-        const uint64_t offset = info.arguments.data_offset + k * tensorRecordSize;
+        const uint64_t offset = arguments->offset + k * tensorRecordSize;
         if (offset + addressSize > sectionSize)
             return;
         // Invocations can share their arguments; together they must not ask for more than the blob is long.
@@ -256,7 +257,7 @@ void QzCoreInferenceMapper::recordKernelTensors(const Copy &copy, const Invocati
         }
         relocations_->record_kernel_argument(isInput ? bp::JRP::list_kernel_inputs
                                                      : bp::JRP::list_kernel_outputs,
-                                             tensor, info.arguments.index, offset);
+                                             tensor, arguments->section, offset);
     }
 }
 

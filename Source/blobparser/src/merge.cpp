@@ -34,7 +34,8 @@ struct item_t {
     const HostParsedInference *head;
     const MappedInference *mapped;
     std::span<const AddressPatchEntry> patches;
-    std::span<const uint8_t> kernel_data; // null with a size: zeros
+    std::span<const AddressPatchEntry> kernel_patches; // those of them that have to do with the kernel data
+    std::span<const uint8_t> kernel_data;              // null with a size: zeros
     uint64_t argument_patches;
 
     explicit item_t(const merge_item_t &item)
@@ -49,6 +50,12 @@ struct item_t {
         if (item.patch_table)
             patches = {static_cast<const AddressPatchEntry *>(item.patch_table),
                        *item.patch_table_size / sizeof(AddressPatchEntry)};
+        // They come behind the entries for the image's own arrays, which every image to be merged has.
+        const auto own =
+            std::find_if(patches.rbegin(), patches.rend(), [](const auto &patch) { return patch.attr1; });
+        if (own == patches.rend() && !patches.empty())
+            fail_argument();
+        kernel_patches = {own.base(), patches.end()};
         kernel_data = {static_cast<const uint8_t *>(item.kernel_data), *item.kernel_data_size};
         argument_patches = uint64_t{item.input_arg_patches} + item.output_arg_patches;
     }
@@ -113,12 +120,6 @@ merged_sizes_t measure(std::span<const item_t> items) {
     return sizes;
 }
 
-// How patch entries change when they are taken over.
-struct change_t {
-    uint64_t handle = 0;     // 0 keeps the entry's own
-    uint64_t src_offset = 0; // is added
-};
-
 class merger_t {
 public:
     merger_t(const merge_output_t &output, const merged_sizes_t &sizes, std::span<const item_t> items)
@@ -155,13 +156,14 @@ private:
     }
     void emit(const AddressPatchEntry &entry);
     // Takes over the entries of a place if its low 32 bits are marked; the upper ones stay as they are.
-    void move_patches(const item_t &item, const void *from, void *to, const change_t &change = {});
+    // Those for the item's kernel data follow it to its new place, or all of them.
+    void move_patches(const item_t &item, const void *from, void *to, bool all_follow = false);
     // For a field of 32 bits or an array of them.
     template <typename Field>
-    void move_patches_of(const item_t &item, const Field &from, Field &to, const change_t &change = {}) {
+    void move_patches_of(const item_t &item, const Field &from, Field &to, bool all_follow = false) {
         for (size_t offset = 0; offset < sizeof(Field); offset += sizeof(uint32_t))
             move_patches(item, reinterpret_cast<const uint8_t *>(&from) + offset,
-                         reinterpret_cast<uint8_t *>(&to) + offset, change);
+                         reinterpret_cast<uint8_t *>(&to) + offset, all_follow);
     }
 
     const merge_output_t &output_;
@@ -281,7 +283,6 @@ void merger_t::add_dma_tasks(const item_t &item) {
 }
 
 void merger_t::add_kernels(const item_t &item) {
-    const change_t change{output_.kernel_data_handle, kernel_data_offset_};
     uint64_t index = done_[invocationArray];
     for (const auto &invocation : item.records<ActKernelInvocation>(item.mapped->act_kernel_invocations)) {
         ActKernelInvocation &merged = array<ActKernelInvocation>(invocationArray)[index];
@@ -289,9 +290,10 @@ void merger_t::add_kernels(const item_t &item) {
         merged.kernel_range_index += done_[rangeArray];
         merged.range_ = kernelRangeRing(0).slot(merged.kernel_range_index);
         merged.invo_index = index++;
-        move_patches_of(item, invocation.kernel_args, merged.kernel_args, change);
-        move_patches_of(item, invocation.data_window_base, merged.data_window_base, change);
-        move_patches_of(item, invocation.perf_packet_out, merged.perf_packet_out, change);
+        move_patches_of(item, invocation.kernel_args, merged.kernel_args);
+        move_patches_of(item, invocation.data_window_base, merged.data_window_base);
+        // Callers expect performance packets in the merged kernel data, wherever the item had them.
+        move_patches_of(item, invocation.perf_packet_out, merged.perf_packet_out, true);
         set_barriers(merged.barriers_, merged.barriers_sched);
         // In the merged table these follow the entries of the first invocation.
         if (index == done_[invocationArray] + 1)
@@ -300,7 +302,7 @@ void merger_t::add_kernels(const item_t &item) {
     auto *merged = array<ActKernelRange>(rangeArray) + done_[rangeArray];
     for (const auto &range : item.records<ActKernelRange>(item.mapped->actKRanges)) {
         *merged = range;
-        move_patches_of(item, range.text_window_base, merged->text_window_base, change);
+        move_patches_of(item, range.text_window_base, merged->text_window_base);
         merged++;
     }
     if (item.mapped->act_kernel_invocations.count)
@@ -323,12 +325,11 @@ void merger_t::add_kernel_arguments(const item_t &item) {
 
 // The last network's runtime serves them all.
 void merger_t::add_runtime(const item_t &item) {
-    const change_t change{output_.kernel_data_handle, 0};
     const ActRuntimeConfig &from = item.mapped->vqxRtConfigs_;
     ActRuntimeConfig &to = mapped_.vqxRtConfigs_;
     to = from;
-    move_patches_of(item, from.act_rt_window_base, to.act_rt_window_base, change);
-    move_patches_of(item, from.stack_frames, to.stack_frames, change);
+    move_patches_of(item, from.act_rt_window_base, to.act_rt_window_base);
+    move_patches_of(item, from.stack_frames, to.stack_frames);
 }
 
 // Each network produces for the next one.
@@ -372,7 +373,7 @@ void merger_t::emit(const AddressPatchEntry &entry) {
     patches_[patch_count_++] = entry;
 }
 
-void merger_t::move_patches(const item_t &item, const void *from, void *to, const change_t &change) {
+void merger_t::move_patches(const item_t &item, const void *from, void *to, bool all_follow) {
     uint32_t value;
     std::memcpy(&value, from, sizeof(value));
     if (value != JRP::patch_mark)
@@ -383,9 +384,11 @@ void merger_t::move_patches(const item_t &item, const void *from, void *to, cons
     for (; patch != item_patches_.end() && (*patch)->dst_offset == place; ++patch) {
         AddressPatchEntry entry = **patch;
         entry.dst_offset = static_cast<uint8_t *>(to) - image_;
-        entry.src0_offset += change.src_offset;
-        if (change.handle)
-            entry.src0_handle = change.handle;
+        if (all_follow || *patch >= item.kernel_patches.data()) {
+            entry.src0_offset += kernel_data_offset_;
+            if (output_.kernel_data_handle)
+                entry.src0_handle = output_.kernel_data_handle;
+        }
         emit(entry);
     }
     std::memcpy(to, &merged_mark, sizeof(merged_mark));

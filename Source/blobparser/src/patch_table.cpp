@@ -150,9 +150,13 @@ void relocations_t::add_reference(const nn::RelativeAddress &reference, int32_t 
             list_constants,
             {dst_offset, index, static_cast<int32_t>(constant_offsets_[index] + data_offset), size, handle});
     case Location::kernelData:
-        if (!(flags_ & BP_FLAG_DIRECT_KERNEL_DATA))
-            add(list_kernel_data, {dst_offset, index,
-                                   static_cast<int32_t>(kernel_offsets_[index] + data_offset), size, handle});
+    case Location::kernelBuffer:
+        if (!(flags_ & BP_FLAG_DIRECT_KERNEL_DATA)) {
+            const nn::KernelPlace place = *nn::kernelPlaceOf(reference);
+            add(list_kernel_data,
+                {dst_offset, index, static_cast<int32_t>(kernel_offsets_[place.section] + place.offset), size,
+                 handle});
+        }
         return;
     case Location::input:
         return add(list_inputs, {dst_offset, index, offset, size, handle});
