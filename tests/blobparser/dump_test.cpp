@@ -55,6 +55,11 @@ TEST_F(Dump, Image) {
                  "        .invariant_          : 0x000000002E00C400", "        .wload_id_  : -1",
                  "        .next_same_id_  : -1", "        .actKRanges.size: 0", ".stack_frames[3] : 0x0"});
 
+    const Parser rare(blobOf(with(minimalNetwork, "activity_factor: 0.00001")), BP_FLAG_JRP);
+    ASSERT_EQ(dump(&rare, BP_BUFFER_INFERENCE, "image.txt", rare.filled(BP_BUFFER_INFERENCE)),
+              BP_RESULT_SUCCESS);
+    expectLines(takeFile("image.txt"), {"    .activity_factor: 0.00001"});
+
     // Whatever the counts in a buffer say, only the buffer is read.
     Buffer damaged = parser.filled(BP_BUFFER_INFERENCE);
     for (const uint64_t count : {2ull, 0x8000000000000000ull, ~0ull}) {

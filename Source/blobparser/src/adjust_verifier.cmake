@@ -4,7 +4,11 @@
 
 file(READ "${READER}" text)
 
-string(REGEX REPLACE "(VerifyField<[^>]*>\\(verifier, VT_[A-Z0-9_]+, )[0-9]+\\)" "\\11)" text "${text}")
+set(aligned "(VerifyField<[^>]*>\\(verifier, VT_[A-Z0-9_]+, )[0-9]+\\)")
+if(NOT text MATCHES "${aligned}")
+  message(FATAL_ERROR "The generated reader doesn't verify scalars in the expected way")
+endif()
+string(REGEX REPLACE "${aligned}" "\\11)" text "${text}")
 
 function(limit list length)
   set(check "verifier.VerifyVector(${list}()) &&")

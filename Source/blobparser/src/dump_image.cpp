@@ -4,6 +4,7 @@
 #include "text_file.h"
 
 #include <bit>
+#include <charconv>
 #include <cinttypes>
 #include <cstring>
 #include <iterator>
@@ -52,6 +53,14 @@ private:
     explicit checked_image_t(const uint8_t *data) : data_(data) {}
 
     const uint8_t *data_;
+};
+
+// The shortest decimal fraction that stands for the value; never with an exponent.
+struct decimal_t {
+    explicit decimal_t(float value) {
+        *std::to_chars(text, std::end(text) - 1, value, std::chars_format::fixed).ptr = 0;
+    }
+    char text[64]; // the smallest values have 46 places or so
 };
 
 // Tensors by the address they start at: there can be as many of them as transfers that look for theirs.
@@ -167,10 +176,10 @@ void image_printer_t::print(const HostParsedInference &head) {
     number(1, ".freq_step: ", metrics.freq_step);
     number(1, ".bw_base: ", metrics.bw_base);
     number(1, ".bw_step: ", metrics.bw_step);
-    file_.print("    .activity_factor: %g\n", metrics.activity_factor);
+    file_.print("    .activity_factor: %s\n", decimal_t(metrics.activity_factor).text);
     for (int i = 0; i < 5; i++)
         for (int j = 0; j < 5; j++)
-            file_.print("    .scalability[%d][%d]:%g\n", i, j, metrics.scalability[i][j]);
+            file_.print("    .scalability[%d][%d]:%s\n", i, j, decimal_t(metrics.scalability[i][j]).text);
     for (int i = 0; i < 5; i++)
         for (int j = 0; j < 5; j++)
             file_.print("    .ticks[%d][%d]:%" PRIu64 "\n", i, j, metrics.ticks[i][j]);
