@@ -102,6 +102,42 @@ Offset<GraphHeader> createHeader(FlatBufferBuilder &builder, Offset<Tensors> inp
     return header.Finish();
 }
 
+// A list of `count` references to a list of as many: what they lead to has to be smaller than the blob.
+TEST(Limits, SharedTasksAndTheirParts) {
+    enum kind_t { tasks, variants, invocations, tensors };
+    const auto result = [](kind_t kind, size_t count) {
+        FlatBufferBuilder builder;
+        Offset<Task> task;
+        if (kind == tasks) {
+            task = CreateTask(builder, 0, 0, 0, 0, SpecificTask::dma, CreateDMATaskSpec(builder).Union());
+        } else if (kind == variants) {
+            const auto dpu =
+                CreateDPUTask(builder, 0, repeated(builder, CreateDPUVariantSpec(builder), count));
+            task = CreateTask(builder, 0, 0, 0, 0, SpecificTask::dpu, dpu.Union());
+        } else {
+            const auto reference = CreateKernelDataReference(builder, 0, MemoryLocation::AbsoluteAddr);
+            const auto barriers = CreateBarrierReference(builder);
+            const auto inputs =
+                repeated(builder, TensorReferenceBuilder(builder).Finish(), kind == tensors ? count : 0);
+            const auto invocation =
+                CreateActKernelInvocationSpec(builder, barriers, reference, reference, 0, 0, inputs);
+            const auto kernel = CreateActKernelTask(builder, CreateActKernelSpec(builder, 0, reference),
+                                                    repeated(builder, invocation, count));
+            task = CreateTask(builder, 0, 0, 0, 0, SpecificTask::act_kernel, kernel.Union());
+        }
+        const auto list = CreateTaskList(builder, repeated(builder, task, kind == tensors ? 1 : count));
+        const auto lists = repeated(builder, list, kind == tasks ? count : 1);
+        return Parser(finish(builder, CreateGraphFile(builder, createHeader(builder), lists)),
+                      BP_FLAG_JRP | BP_FLAG_RELAXED_KERNELS | BP_FLAG_DEFERRED_USER_BUFFERS)
+            .created();
+    };
+    for (const kind_t kind : {tasks, variants, invocations, tensors}) {
+        // Variants without settings are another mistake, which is found later.
+        EXPECT_EQ(result(kind, 10), kind == variants ? BP_RESULT_ERROR_INTERNAL : BP_RESULT_SUCCESS) << kind;
+        EXPECT_EQ(result(kind, 100), BP_RESULT_ERROR_WRONG_INPUT_FORMAT) << kind;
+    }
+}
+
 TEST(Limits, SharedBarrierLists) {
     const auto result = [](size_t tasks) {
         FlatBufferBuilder builder;

@@ -130,6 +130,7 @@ private:
 
     const bp::schema::GraphFile &root_;
     uint64_t barrier_numbers_ = 0; // in all lists so far
+    uint64_t kernel_tensors_ = 0;  // of all invocations so far
     bool dynamic_barriers_ = false;
     bool newer_blob_ = false;              // the post-processing tables changed their meaning after 3.34.1
     const void *last_invariant_ = nullptr; // tables of the task before

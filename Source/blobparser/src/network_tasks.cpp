@@ -131,12 +131,14 @@ void QzCoreNetwork::parseTasks() {
 }
 
 void QzCoreNetwork::reserveTasks() {
+    size_t tasks = 0;
     size_t dmaTasks[2] = {};
     size_t invariants = 0;
     size_t variants = 0;
     size_t invocations = 0;
     size_t barriers = 0;
     forEachTask(root_, [&](const Task &task) {
+        tasks++;
         if (const DMATaskSpec *dma = task.task_as_dma()) {
             dmaTasks[dma->port() & 1]++;
         } else if (const DPUTask *dpu = task.task_as_dpu()) {
@@ -148,6 +150,9 @@ void QzCoreNetwork::reserveTasks() {
             barriers++;
         }
     });
+    // Lists can share tasks, and tasks their parts, but all together must not outnumber the blob's bytes.
+    if (tasks + variants + invocations > blob_size_)
+        bp::fail_format();
     if (barriers > greatestBarrier)
         bp::fail_internal();
     for (int engine = 0; engine < 2; engine++) {
@@ -259,6 +264,11 @@ void QzCoreNetwork::parseInvocation(const ActKernelInvocationSpec &spec) {
         }
     }
     if (flags_ & BP_FLAG_DEFERRED_USER_BUFFERS) {
+        // These can be shared as well.
+        kernel_tensors_ +=
+            (spec.inputs() ? spec.inputs()->size() : 0) + (spec.outputs() ? spec.outputs()->size() : 0);
+        if (kernel_tensors_ > blob_size_)
+            bp::fail_format();
         readTensorAddresses(spec.inputs(), flags_, info.inputs);
         readTensorAddresses(spec.outputs(), flags_, info.outputs);
     }
