@@ -14,6 +14,10 @@ TEST(Sections, ScratchSizeComesFromTheFirstEntry) {
     EXPECT_EQ(scratch("{kind: 3, size: 7}, {kind: 1, size: 4096}, {kind: 1, size: 8192}"), 4096u);
     EXPECT_EQ(scratch("{kind: 1, size: -1}, {kind: 1, size: 8192}"), 0u);
     EXPECT_EQ(scratch("{kind: 1, size: 1e300}"), 0u);
+    // An image has 32 bits for it.
+    const std::string sizes = "memory_sizes.0: {kind: 1, size: ";
+    EXPECT_EQ(createResult(with(minimalNetwork, sizes + "4294967295}")), BP_RESULT_SUCCESS);
+    EXPECT_EQ(createResult(with(minimalNetwork, sizes + "4294967296}")), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
 }
 
 TEST(Sections, ConstantsAreAlignedAndFilledUpWithZeros) {

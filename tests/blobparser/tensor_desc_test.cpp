@@ -119,6 +119,8 @@ TEST(TensorDesc, Limits) {
         {"net_input: [{name: " + name257 + "}]", BP_RESULT_ERROR_LONG_NODE_NAME},
         {"net_input: [{}], in_tensor_desc: [{name: " + name257 + "}]", BP_RESULT_ERROR_LONG_NODE_NAME},
         {"net_output: [{dimensions: [1, 1, 1, 1, 1, 1]}]", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
+        {"profiling_output: [{dimensions: [65536, 65536, 65536, 65536]}]",
+         BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
         {"in_tensor_info: [{name: " + name257 + "}]", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
         {"in_tensor_info: [{names: [" + name257 + "]}]", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},
         {"out_tensor_info: [{sizes: [1, 1, 1, 1, 1, 1]}]", BP_RESULT_ERROR_WRONG_INPUT_FORMAT},

@@ -49,6 +49,9 @@ TEST(TransferShape, LevelsAreGapsBetweenDimensions) {
         {"1, 4, 8, 8", "1, 4096, 512, 32, 1", {32, 8, 512, 8, 256}},
         {"2, 4, 8, 8", "1, 8192, 512, 32, 1", {}},
         {"1, 4", "1, 1", {}},
+        {"1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1",
+         "1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1",
+         {}},
         {"", "1", {}},
     };
     for (const auto &test : cases) {
@@ -133,6 +136,36 @@ TEST_F(Transfer, SidesAreBroughtIntoTheSamePlanes) {
     }
     const char fourPlanes[] = "dimensions: [1, 4, 2, 8], strides: [1, 512, 128, 16, 1]";
     EXPECT_EQ(createResult(network(planes, fourPlanes)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
+}
+
+TEST_F(Transfer, LargeSizesDoNotWrap) {
+    constexpr char small[] = "dimensions: [16], strides: [1, 1]";
+    const struct {
+        const char *source;
+        const char *destination;
+    } cases[] = {
+        {"dimensions: [536870928], strides: [1, 1]", small},           // 16 bytes and 2^32 bits
+        {"dimensions: [65536, 65552], strides: [1, 65552, 1]", small}, // 2^32 bytes and some
+        {"dimensions: [4294967295, 4294967295, 4294967295], strides: [1, 1, 1, 1]", small},
+        {small, "dimensions: [2, 8], strides: [1, 2147483648, 1]"}, // a step backwards
+        // A plane of 4096 lines, 2^20 bytes apart.
+        {"dimensions: [8192, 8], strides: [1, 1048576, 1]",
+         "dimensions: [2, 4096, 8], strides: [1, 131072, 16, 1]"},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(createResult(network(test.source, test.destination)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT)
+            << &test - cases;
+
+    constexpr char distant[] = "dimensions: [2, 8], strides: [1, 1073741824, 1]";
+    EXPECT_EQ(descriptorOf(with(network(small, distant), "dst.locale: AbsoluteAddr")).attr2d.dst_stride,
+              1 << 30);
+    // Who describes the transfer may take a piece of a tensor of any size.
+    EXPECT_EQ(
+        createResult(network(
+            cases[0].source, small,
+            "attributes: {length: 16, src_width: 16, src_stride: 16, src_plane_stride: 0, dst_width: 16, "
+            "dst_stride: 16, dst_plane_stride: 0, planes: 1}, ")),
+        0u);
 }
 
 TEST_F(Transfer, DecompressionIsOneDimensional) {

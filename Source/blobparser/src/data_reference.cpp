@@ -6,6 +6,7 @@
 #include "tensorblob.h"
 
 #include <algorithm>
+#include <limits>
 #include <tuple>
 
 namespace nn {
@@ -66,7 +67,7 @@ bool readIndex(const flatbuffers::Vector<uint32_t> *entries, Location location, 
 }
 
 bool hasShape(const TensorReference &tensor) {
-    return tensor.dimensions() && tensor.strides() &&
+    return tensor.dimensions() && tensor.strides() && tensor.dimensions()->size() <= bp::most_dimensions &&
            tensor.strides()->size() == tensor.dimensions()->size() + 1;
 }
 
@@ -121,7 +122,10 @@ std::optional<uint64_t> readTensorSize(const TensorReference &tensor, uint64_t d
     uint32_t strides[bp::most_dimensions];
     for (uint32_t i = 0; i < count; i++) {
         dims[i] = tensor.dimensions()->Get(i);
-        strides[i] = bp::to_integer(tensor.strides()->Get(i + 1));
+        const uint64_t stride = bp::to_integer(tensor.strides()->Get(i + 1));
+        if (stride > std::numeric_limits<uint32_t>::max())
+            return std::nullopt;
+        strides[i] = stride;
     }
     const auto order = bp::dim_order_from_strides({dims, count}, {strides, count},
                                                   tensor.order() ? tensor.order() : defaultOrder);
@@ -140,13 +144,11 @@ bool readTransferShape(const TensorReference &tensor, TransferShape &shape) {
         return false;
 
     struct Dimension {
-        uint32_t stride; // bits
+        uint64_t stride; // bits
         uint32_t size;
         uint32_t number;
     };
-    const auto strideBits = [&](uint32_t i) -> uint32_t {
-        return bp::to_integer(tensor.strides()->Get(i) * 8.0);
-    };
+    const auto strideBits = [&](uint32_t i) { return bp::to_integer(tensor.strides()->Get(i) * 8.0); };
     const uint32_t count = tensor.dimensions()->size();
     Dimension dimensions[bp::most_dimensions];
     for (uint32_t i = 0; i < count; i++)
@@ -156,15 +158,15 @@ bool readTransferShape(const TensorReference &tensor, TransferShape &shape) {
     });
 
     // A gap between what a dimension covers and the next one's stride starts a level: lines, then planes.
-    uint32_t levelStride[2] = {};
-    uint32_t levelWidth[2] = {};
+    uint64_t levelStride[2] = {};
+    uint64_t levelWidth[2] = {};
     uint32_t levels = 0;
-    uint32_t covered = strideBits(0);
-    uint32_t total = covered;
+    uint64_t covered = strideBits(0);
+    uint64_t total = covered;
     for (uint32_t i = 0; i < count; i++) {
         const Dimension &dimension = dimensions[i];
         const bool outermost = i + 1 == count;
-        uint32_t stride = dimension.stride;
+        uint64_t stride = dimension.stride;
         if (covered < stride && !(dimension.size == 1 && outermost)) {
             if (levels == 2)
                 return false;
@@ -174,10 +176,20 @@ bool readTransferShape(const TensorReference &tensor, TransferShape &shape) {
             levelWidth[levels] = covered / (levels == 0 ? 8 : levelStride[0]);
             levels++;
         }
-        total *= dimension.size;
-        covered = stride * dimension.size;
+        total = bp::saturating_product(total, dimension.size);
+        covered = bp::saturating_product(stride, dimension.size);
     }
-    shape = {levelStride[0] / 8, levelWidth[0], levelStride[1] / 8, levelWidth[1], total / 8};
+    constexpr uint64_t greatest = std::numeric_limits<uint32_t>::max();
+    constexpr uint64_t greatestStride = std::numeric_limits<int32_t>::max(); // engines can step backwards
+    const auto field = [&](uint64_t value, uint64_t limit) {
+        shape.too_large |= value > limit;
+        return static_cast<uint32_t>(value);
+    };
+    shape.line_stride = field(levelStride[0] / 8, greatestStride);
+    shape.line_width = field(levelWidth[0], greatest);
+    shape.plane_stride = field(levelStride[1] / 8, greatestStride);
+    shape.lines_per_plane = field(levelWidth[1], greatest);
+    shape.total_length = field(total / 8, greatest);
     return true;
 }
 

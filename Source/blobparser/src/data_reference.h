@@ -71,6 +71,7 @@ struct TransferShape {
     uint32_t plane_stride = 0;
     uint32_t lines_per_plane = 0;
     uint32_t total_length = 0;
+    bool too_large = false; // for these fields, which then mean nothing
 };
 
 bool readTransferShape(const bp::schema::TensorReference &tensor, TransferShape &shape);

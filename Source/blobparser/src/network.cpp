@@ -124,6 +124,9 @@ void QzCoreNetwork::parseResources(const bp::schema::Resources &resources) {
     constexpr uint8_t sliceMemory = 3;
     if (resources.memory_sizes()) {
         for (const auto *memory : *resources.memory_sizes()) {
+            const bool isRead = memory->kind() == scratchMemory || memory->kind() == sliceMemory;
+            if (isRead && memory->size() >= 0x1p32)
+                bp::fail_format();
             if (memory->kind() == scratchMemory)
                 resources_.ddr_scratch_length_ = bp::to_integer(memory->size());
             else if (memory->kind() == sliceMemory)

@@ -7,6 +7,7 @@
 #include "task_walk.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace nn {
 namespace {
@@ -43,13 +44,19 @@ void fillContiguous(TransferShape &shape, bool otherHasPlanes, uint32_t planeLen
     if (otherHasPlanes && shape.plane_stride == 0) {
         if (hasGaps && (shape.line_width == 0 || planeLength % shape.line_width))
             bp::fail_format();
-        shape.plane_stride = hasGaps ? planeLength / shape.line_width * shape.line_stride : planeLength;
+        const uint64_t stride =
+            hasGaps ? uint64_t{planeLength / shape.line_width} * shape.line_stride : planeLength;
+        if (stride > std::numeric_limits<int32_t>::max())
+            bp::fail_format();
+        shape.plane_stride = stride;
     }
     if (!hasGaps)
         shape.line_width = shape.line_stride = planeLength;
 }
 
 DmaTransaction transferBetween(TransferShape source, TransferShape destination, bool decompress) {
+    if (source.too_large || destination.too_large)
+        bp::fail_format();
     const bool sourceHasPlanes = source.plane_stride != 0;
     const bool destinationHasPlanes = destination.plane_stride != 0;
     uint32_t planes = planesOf(source);

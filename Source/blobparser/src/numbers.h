@@ -8,6 +8,12 @@ constexpr uint64_t align64(uint64_t value) {
     return (value + 63) & ~uint64_t{63};
 }
 
+// What is too large for 64 bits stays at their greatest value.
+constexpr uint64_t saturating_product(uint64_t a, uint64_t b) {
+    constexpr uint64_t greatest = ~uint64_t{0};
+    return b != 0 && a > greatest / b ? greatest : a * b;
+}
+
 // The blob stores sizes, counts and strides as floating-point numbers. They are cut towards zero, and readers
 // keep as many low bits as their field has. What no 64-bit integer can hold, NaN included, counts as 0.
 constexpr uint64_t to_integer(double value) {

@@ -1,6 +1,7 @@
 #include "tensor_desc.h"
 
 #include "graph_file_generated.h"
+#include "numbers.h"
 #include "result.h"
 
 #include <algorithm>
@@ -192,7 +193,11 @@ uint64_t profiling_size(const TensorReference &tensor) {
     uint64_t elements = 0;
     for (uint32_t i = 0; i < std::min(size_of(tensor.dimensions()), most_dims); i++)
         if (const uint32_t size = tensor.dimensions()->Get(i))
-            elements = (elements ? elements : 1) * size;
+            elements = saturating_product(elements ? elements : 1, size);
+    // So that the sizes of all profiling outputs can be added up.
+    constexpr uint64_t most_elements = 1ull << 32;
+    if (elements > most_elements)
+        fail_format();
     return (profiling_element_bits(data_type_code(tensor.data_dtype())) * elements + 7) / 8;
 }
 
