@@ -89,6 +89,43 @@ TEST(Kernels, TheDeviceHasRoomForFourStacks) {
     EXPECT_EQ(mapped.vqxRtConfigs_.act_rt_window_base, 0x40000400u);
 }
 
+TEST(Kernels, RuntimeSettings) {
+    const auto runtimeOf = [](const std::string &changes) {
+        const Parser parser(blobOf(with(kernelNetwork, changes)), BP_FLAG_JRP);
+        bp_buffer_info_t info = addresses();
+        return parser.filled(BP_BUFFER_INFERENCE, &info).at<nn::MappedInference>(384).vqxRtConfigs_;
+    };
+    EXPECT_EQ(
+        runtimeOf(
+            "act_kernel_runtime.perf_config: {first_flag: 1, first_codes: [3, 13], second_codes: [26, 27]}")
+            .perf_metrics_mask,
+        0x14000008u);
+    EXPECT_EQ(runtimeOf("act_kernel_runtime.perf_config: {second_flag: 2}").perf_metrics_mask, 0x8000000u);
+
+    // Code that isn't a kernel of its own.
+    const std::string code = "act_kernel_runtime: {kernel: null, runtime_code: {locale: GFEmbeddedKernel, "
+                             "locale_offset: 1, referenced_data_size: ";
+    const nn::ActRuntimeConfig runtime = runtimeOf(code + "200}}");
+    EXPECT_EQ(runtime.use_schedule_embedded_rt, 0);
+    EXPECT_EQ(runtime.runtime_entry, 0u);
+    EXPECT_EQ(runtime.code_window_buffer_size, 200u);
+    EXPECT_EQ(runtime.act_rt_window_base, 0x40000400u);
+    EXPECT_EQ(runtimeOf("act_kernel_runtime.kernel: null").act_rt_window_base, 0u);
+    EXPECT_EQ(createResult(with(kernelNetwork, code + "0}}")), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
+}
+
+TEST(Kernels, DataAtFixedPlaces) {
+    const Parser parser(
+        blobOf(with(kernelNetwork,
+                    "data_window: {locale: AbsoluteAddr, locale_offset: 7, data_offset: 0x12345400}, "
+                    "kernel_args: {locale: KernelsBuffer, locale_offset: 0x800, data_offset: 8}")),
+        BP_FLAG_JRP);
+    bp_buffer_info_t info = addresses();
+    const auto invocation = parser.filled(BP_BUFFER_INFERENCE, &info).at<nn::ActKernelInvocation>(0x940);
+    EXPECT_EQ(invocation.data_window_base, 0x12345400u);
+    EXPECT_EQ(invocation.kernel_args, 0x40000400u + 0x808); // from the first section on
+}
+
 TEST(Kernels, AFailedBuildLeavesNoTrace) {
     const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
     bp_buffer_info_t info = addresses();

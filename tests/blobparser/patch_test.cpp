@@ -198,6 +198,56 @@ TEST(PatchTable, OperandsOfElementwiseTasks) {
     EXPECT_EQ(firstOf(2), 0x112u);
 }
 
+TEST(PatchTable, OperandsOfElementwiseWorkloads) {
+    using Source = std::tuple<uint64_t, uint64_t, uint32_t>; // handle, offset and operation
+    const std::string network =
+        with(minimalNetwork, "invariant: {dpu_task_type: 5, input: {data: {data_index: 0x200}}}, "
+                             "variants: [{start_z: 2, end_z: 15}]");
+    const struct {
+        const char *changes;
+        uint64_t flags;
+        std::vector<Source> sources; // of the workload's weight table offset
+    } cases[] = {
+        {"", 0, {{0xC, 0x1020, 0}, {0x112, 0, 0}, {0x111, 0x200, 7}}},
+        {"invariant: {input: {handle: 0x71}, weights: {handle: 0x72}}",
+         BP_FLAG_DEFERRED_USER_BUFFERS,
+         {{0x72, 0x800, 0}, {0x71, 0x200, 7}}},
+        {"input.handle: 0x71", BP_FLAG_DEFERRED_USER_BUFFERS, {{0x71, 0x200, 0}, {0x71, 0x200, 7}}},
+    };
+    for (const auto &test : cases) {
+        const Parser parser(blobOf(with(network, test.changes)),
+                            BP_FLAG_JRP | BP_FLAG_PATCH_WEIGHTS | test.flags);
+        parser.filled(BP_BUFFER_INFERENCE);
+        bp_buffer_info_t info = handles();
+        info.input_count = 2;
+        std::vector<Source> sources;
+        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info)))
+            if (entry.dst_offset == 0x680 + 0x34)
+                sources.emplace_back(entry.src0_handle, entry.src0_offset, entry.op);
+        EXPECT_EQ(sources, test.sources) << test.changes;
+    }
+}
+
+// Tensors that an invocation names itself take the place of the network's, if their buffers come later.
+TEST(PatchTable, InvocationsOwnTensors) {
+    const std::string network =
+        with(kernelNetwork,
+             "invocations.0: {inputs: [{locale: ProgrammableInput, locale_index: [0]}], "
+             "outputs: [{locale: VPU_DDR_Heap, locale_index: [0], data: {data_index: 16}, handle: 0x72}]}");
+    for (const uint64_t flags : {uint64_t{0}, uint64_t{BP_FLAG_DEFERRED_USER_BUFFERS}}) {
+        const Parser parser(blobOf(network), BP_FLAG_JRP | BP_FLAG_SINGLE_COPY | flags);
+        parser.filled(BP_BUFFER_INFERENCE);
+        bp_buffer_info_t info = handles();
+        std::vector<std::array<uint64_t, 3>> entries;
+        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info)))
+            if (entry.op == bp::JRP::patch_op_kernel_args)
+                entries.push_back({entry.dst_offset - 3200ull, entry.src0_handle, entry.src0_offset});
+        using Entries = decltype(entries);
+        // The first of them has no handle to patch with.
+        EXPECT_EQ(entries, flags ? Entries({{44, 0x72, 16}}) : Entries({{8, 0x111, 0}, {44, 0x222, 0}}));
+    }
+}
+
 TEST(PatchTable, TilesAreFoldedIntoTheOffset) {
     const uint32_t place = 0;
     const struct {
