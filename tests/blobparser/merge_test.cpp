@@ -162,7 +162,7 @@ TEST(Merge, UnlikeNetworksKeepTheirOwnAddresses) {
         with(kernelNetwork, "number: 2, stacks.2: {locale: GFEmbeddedKernel, locale_offset: 4}, "
                             "stacks.3: {locale: VPU_DDR_Heap, data_offset: 128}");
     const std::string networks[] = {
-        kernels, minimalNetwork,
+        kernelNetwork, minimalNetwork,
         with(kernels,
              "kernel_data.1: " + partOf(kernelNetwork, "kernel_data.3") +
                  ", kernel_args: {locale: KernelsBuffer, locale_offset: 2}, data_window.locale_offset: 0, "

@@ -148,6 +148,7 @@ TEST_F(Transfer, LargeSizesDoNotWrap) {
         {"dimensions: [65536, 65552], strides: [1, 65552, 1]", small}, // 2^32 bytes and some
         {"dimensions: [4294967295, 4294967295, 4294967295], strides: [1, 1, 1, 1]", small},
         {small, "dimensions: [2, 8], strides: [1, 2147483648, 1]"}, // a step backwards
+        {small, "dimensions: [2, 8], strides: [1, 1e30, 1]"},
         // A plane of 4096 lines, 2^20 bytes apart.
         {"dimensions: [8192, 8], strides: [1, 1048576, 1]",
          "dimensions: [2, 4096, 8], strides: [1, 131072, 16, 1]"},

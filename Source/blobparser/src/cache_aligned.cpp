@@ -14,8 +14,8 @@ void *cache_aligned_alloc(size_t alignment, size_t size) {
     alignment = std::max(alignment, cacheLine);
     if (size > std::numeric_limits<size_t>::max() - alignment - cacheLine)
         return nullptr;
-    const size_t lines = (size + cacheLine - 1) / cacheLine;
-    auto *const block = static_cast<std::byte *>(::operator new(lines *cacheLine + alignment, std::nothrow));
+    size = (size + cacheLine - 1) / cacheLine * cacheLine;
+    auto *const block = static_cast<std::byte *>(::operator new(alignment + size, std::nothrow));
     if (!block)
         return nullptr;
     std::byte *const memory = block + alignment - reinterpret_cast<uintptr_t>(block) % alignment;

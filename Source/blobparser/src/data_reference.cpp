@@ -122,8 +122,8 @@ std::optional<uint64_t> readTensorSize(const TensorReference &tensor, uint64_t d
     uint32_t strides[bp::most_dimensions];
     for (uint32_t i = 0; i < count; i++) {
         dims[i] = tensor.dimensions()->Get(i);
-        const uint64_t stride = bp::to_integer(tensor.strides()->Get(i + 1));
-        if (stride > std::numeric_limits<uint32_t>::max())
+        const float stride = tensor.strides()->Get(i + 1);
+        if (!(stride >= 0 && stride < 0x1p32f))
             return std::nullopt;
         strides[i] = stride;
     }
@@ -148,7 +148,10 @@ bool readTransferShape(const TensorReference &tensor, TransferShape &shape) {
         uint32_t size;
         uint32_t number;
     };
-    const auto strideBits = [&](uint32_t i) { return bp::to_integer(tensor.strides()->Get(i) * 8.0); };
+    const auto strideBits = [&](uint32_t i) {
+        const double bits = tensor.strides()->Get(i) * 8.0;
+        return bits < 0x1p64 ? bp::to_integer(bits) : std::numeric_limits<uint64_t>::max();
+    };
     const uint32_t count = tensor.dimensions()->size();
     Dimension dimensions[bp::most_dimensions];
     for (uint32_t i = 0; i < count; i++)

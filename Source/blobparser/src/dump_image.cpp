@@ -60,7 +60,7 @@ struct decimal_t {
     explicit decimal_t(float value) {
         *std::to_chars(text, std::end(text) - 1, value, std::chars_format::fixed).ptr = 0;
     }
-    char text[64]; // the smallest values have 46 places or so
+    char text[64]; // the smallest values take about 50
 };
 
 // Tensors by the address they start at: there can be as many of them as transfers that look for theirs.

@@ -156,7 +156,7 @@ private:
     }
     void emit(const AddressPatchEntry &entry);
     // Takes over the entries of a place if its low 32 bits are marked; the upper ones stay as they are.
-    // Those for the item's kernel data follow it to its new place, or all of them.
+    // Entries for the item's kernel data follow it to its new place; with `all_follow` the others do, too.
     void move_patches(const item_t &item, const void *from, void *to, bool all_follow = false);
     // For a field of 32 bits or an array of them.
     template <typename Field>
