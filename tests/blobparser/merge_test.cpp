@@ -158,17 +158,17 @@ TEST(Merge, KernelsMoveWithTheirData) {
 // With addresses for handles a patched place has to hold what the network's own image would have there, were
 // it built for its part of the merged kernel data.
 TEST(Merge, UnlikeNetworksKeepTheirOwnAddresses) {
-    const std::string kernels =
-        with(kernelNetwork, "number: 2, stacks.2: {locale: GFEmbeddedKernel, locale_offset: 4}, "
-                            "stacks.3: {locale: VPU_DDR_Heap, data_offset: 128}");
     const std::string networks[] = {
         kernelNetwork, minimalNetwork,
-        with(kernels,
-             "kernel_data.1: " + partOf(kernelNetwork, "kernel_data.3") +
-                 ", kernel_args: {locale: KernelsBuffer, locale_offset: 2}, data_window.locale_offset: 0, "
-                 "stacks.1: {locale: VPU_DDR_Heap}, content.3.task.kernel.kernel_text.locale_offset: 2, "
-                 // A transfer from the kernel data.
-                 "content.5.task.src: {locale: GFEmbeddedKernel, locale_index: [3]}")};
+        with(
+            kernelNetwork,
+            "number: 2, kernel_data.1: " + partOf(kernelNetwork, "kernel_data.3") +
+                ", stacks.1: {locale: VPU_DDR_Heap}, stacks.2: {locale: GFEmbeddedKernel, locale_offset: 4}, "
+                "stacks.3: {locale: VPU_DDR_Heap, data_offset: 128}, data_window.locale_offset: 0, "
+                "kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
+                "content.3.task.kernel.kernel_text.locale_offset: 2, "
+                // A transfer from the kernel data.
+                "content.5.task.src: {locale: GFEmbeddedKernel, locale_index: [3]}")};
     constexpr uint64_t kernelData = 0x40000000;
     uint64_t addresses[3][2];
     std::vector<std::unique_ptr<Item>> items;
