@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "image.h"
@@ -153,6 +154,30 @@ TEST(Merge, KernelsMoveWithTheirData) {
 
     get.output_arg_patches = 2; // the item has only two such entries in all
     EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+}
+
+// Without entries for the image's own arrays a table doesn't say which of the others name the kernel data:
+// those of a kernel's places do.
+TEST(Merge, KernelsMoveWithoutEntriesForTheArrays) {
+    Item item(kernelNetwork);
+    auto *patches = reinterpret_cast<AddressPatchEntry *>(item.patches.data());
+    const auto end = std::remove_if(patches, patches + item.patches.size() / 64,
+                                    [](const AddressPatchEntry &patch) { return patch.attr1; });
+    item.patchesSize = (end - patches) * 64;
+    const Merged merged({item.get(), item.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    const auto offsetsOf = [&](uint64_t invocation) {
+        const int64_t place =
+            merged.mapped().act_kernel_invocations.address - reinterpret_cast<uint64_t>(merged.image.data()) +
+            invocation * sizeof(nn::ActKernelInvocation) + offsetof(nn::ActKernelInvocation, kernel_args);
+        std::vector<uint64_t> offsets;
+        for (size_t i = 0; i < merged.patches.size() / 64; i++)
+            if (merged.patch(i).dst_offset == place && merged.patch(i).op == 0)
+                offsets.push_back(merged.patch(i).src0_offset);
+        return offsets;
+    };
+    ASSERT_FALSE(offsetsOf(0).empty());
+    EXPECT_EQ(offsetsOf(1).front(), offsetsOf(0).front() + 4096);
 }
 
 // With addresses for handles a patched place has to hold what the network's own image would have there, were

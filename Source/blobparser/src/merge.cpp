@@ -34,8 +34,11 @@ struct item_t {
     const HostParsedInference *head;
     const MappedInference *mapped;
     std::span<const AddressPatchEntry> patches;
-    std::span<const AddressPatchEntry> kernel_patches; // those of them that have to do with the kernel data
-    std::span<const uint8_t> kernel_data;              // null with a size: zeros
+    // Those of them that have to do with the kernel data. They come behind the entries for the image's own
+    // arrays; a table without such entries doesn't tell them apart.
+    std::span<const AddressPatchEntry> kernel_patches;
+    bool tells_kernel_patches;
+    std::span<const uint8_t> kernel_data; // null with a size: zeros
     uint64_t argument_patches;
 
     explicit item_t(const merge_item_t &item)
@@ -50,12 +53,10 @@ struct item_t {
         if (item.patch_table)
             patches = {static_cast<const AddressPatchEntry *>(item.patch_table),
                        *item.patch_table_size / sizeof(AddressPatchEntry)};
-        // They come behind the entries for the image's own arrays, which every image to be merged has.
         const auto own =
             std::find_if(patches.rbegin(), patches.rend(), [](const auto &patch) { return patch.attr1; });
-        if (own == patches.rend() && !patches.empty())
-            fail_argument();
-        kernel_patches = {own.base(), patches.end()};
+        tells_kernel_patches = own != patches.rend();
+        kernel_patches = {tells_kernel_patches ? own.base() : patches.end(), patches.end()};
         kernel_data = {static_cast<const uint8_t *>(item.kernel_data), *item.kernel_data_size};
         argument_patches = uint64_t{item.input_arg_patches} + item.output_arg_patches;
     }
@@ -283,6 +284,7 @@ void merger_t::add_dma_tasks(const item_t &item) {
 }
 
 void merger_t::add_kernels(const item_t &item) {
+    const bool all_follow = !item.tells_kernel_patches;
     uint64_t index = done_[invocationArray];
     for (const auto &invocation : item.records<ActKernelInvocation>(item.mapped->act_kernel_invocations)) {
         ActKernelInvocation &merged = array<ActKernelInvocation>(invocationArray)[index];
@@ -290,8 +292,8 @@ void merger_t::add_kernels(const item_t &item) {
         merged.kernel_range_index += done_[rangeArray];
         merged.range_ = kernelRangeRing(0).slot(merged.kernel_range_index);
         merged.invo_index = index++;
-        move_patches_of(item, invocation.kernel_args, merged.kernel_args);
-        move_patches_of(item, invocation.data_window_base, merged.data_window_base);
+        move_patches_of(item, invocation.kernel_args, merged.kernel_args, all_follow);
+        move_patches_of(item, invocation.data_window_base, merged.data_window_base, all_follow);
         // Callers expect performance packets in the merged kernel data, wherever the item had them.
         move_patches_of(item, invocation.perf_packet_out, merged.perf_packet_out, true);
         set_barriers(merged.barriers_, merged.barriers_sched);
@@ -302,7 +304,7 @@ void merger_t::add_kernels(const item_t &item) {
     auto *merged = array<ActKernelRange>(rangeArray) + done_[rangeArray];
     for (const auto &range : item.records<ActKernelRange>(item.mapped->actKRanges)) {
         *merged = range;
-        move_patches_of(item, range.text_window_base, merged->text_window_base);
+        move_patches_of(item, range.text_window_base, merged->text_window_base, all_follow);
         merged++;
     }
     if (item.mapped->act_kernel_invocations.count)
@@ -328,8 +330,8 @@ void merger_t::add_runtime(const item_t &item) {
     const ActRuntimeConfig &from = item.mapped->vqxRtConfigs_;
     ActRuntimeConfig &to = mapped_.vqxRtConfigs_;
     to = from;
-    move_patches_of(item, from.act_rt_window_base, to.act_rt_window_base);
-    move_patches_of(item, from.stack_frames, to.stack_frames);
+    move_patches_of(item, from.act_rt_window_base, to.act_rt_window_base, !item.tells_kernel_patches);
+    move_patches_of(item, from.stack_frames, to.stack_frames, !item.tells_kernel_patches);
 }
 
 // Each network produces for the next one.
