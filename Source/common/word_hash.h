@@ -1,3 +1,4 @@
+// The hash of 32-bit words that the libraries share.
 #pragma once
 
 #include <cstddef>

@@ -279,13 +279,13 @@ TEST_F(Metacommand, NamesTheClassInItsExceptions) {
                      "metacommand_convolution1\n    Line: 59\n    Error: E_NOT_SUPPORTED\n");
     }
     try {
-        D3D12::reinterpret(device->generation, nullptr, metacommandKinds()[15].className);
+        D3D12::reinterpret(device->generation, nullptr);
         ADD_FAILURE();
     } catch (const TORVEN::Exception &failure) {
         EXPECT_EQ(failure.result(), invalid);
         EXPECT_NE(std::string(failure.what())
                       .find("D3D12::DdiObject<struct D3D12::JRP::AdapterTraits,struct "
-                            "D3D12::metacommand_gather<struct "
+                            "D3D12::metacommand<struct "
                             "D3D12::JRP::AdapterTraits>,struct D3D12DDI_HMETACOMMAND_0052>::Reinterpret"),
                   std::string::npos);
     }

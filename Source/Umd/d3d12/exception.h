@@ -1,3 +1,4 @@
+// The results of this library, and the exception that carries them to an entry point.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,4 @@
+// Records metacommands with the composer of a command list.
 #pragma once
 
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/bindings.h"

@@ -1,3 +1,4 @@
+// Makes the plans of metacommands.
 #pragma once
 
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/metacommand.h"

@@ -140,8 +140,7 @@ int32_t VpuCreateMetaCommand(VpuDevice *device, const VpuGuid *id, const void *d
 
         auto destroy = [](metacommand *command) { std::destroy_at(command); };
         std::unique_ptr<metacommand, decltype(destroy)> command(new (handle) metacommand(*device, index));
-        const MetacommandKind &kind = command->kind();
-        if (kind.creationSize || kind.executionBlockSize) {
+        if (command->kind().hasPlan()) {
             const metacommand_cache_key key(index, creation);
             if (find_cached_plan(*command, key) != TORVEN::S_OK) {
                 create_metacommand_plan(*command, key.creation());

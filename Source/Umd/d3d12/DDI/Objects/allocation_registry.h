@@ -1,3 +1,4 @@
+// Finds the host's descriptor heaps and buffers by address.
 #pragma once
 
 #include "Source/Umd/d3d12/include/zqv12umd64.h"

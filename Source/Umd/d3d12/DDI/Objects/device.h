@@ -1,3 +1,4 @@
+// A device, and what all devices of its generation share.
 #pragma once
 
 #include "Source/Umd/d3d12/Compiler/zelnet_dml_compiler.h"

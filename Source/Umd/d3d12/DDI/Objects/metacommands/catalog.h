@@ -1,3 +1,4 @@
+// The kinds of metacommand: what identifies each, and which records of the application's blocks it uses.
 #pragma once
 
 #include "Source/Umd/d3d12/include/zqv12umd64.h"
@@ -28,8 +29,8 @@ private:
 };
 
 struct MetacommandKind {
-    const char16_t *name; // null: a kind that no generation supports, and that no identifier leads to
-    const char *className;
+    const char16_t *name =
+        nullptr;               // null: a kind that no generation supports, and that no identifier leads to
     uint32_t creationSize = 0; // bytes of the creation structure that make the plan and its key
     // The execution record's tensors; the temporary resource stands right behind the persistent one.
     RecordList executionInputs = {};
@@ -38,6 +39,9 @@ struct MetacommandKind {
     RecordList initializationRecords = {}; // those that the composer is given, each in the slot of its number
     // Of the dependency-graph nodes, whose execution block goes to the composer as it is; otherwise 0.
     uint32_t executionBlockSize = 0;
+    const char *className = nullptr; // of an unsupported kind, for its exception
+
+    bool hasPlan() const { return creationSize || executionBlockSize; }
 };
 
 constexpr size_t largestCreationSize = 2648; // of all kinds

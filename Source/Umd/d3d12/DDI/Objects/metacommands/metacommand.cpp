@@ -41,11 +41,11 @@ metacommand::metacommand(VpuDevice &device, uint32_t catalogIndex)
     }
 }
 
-metacommand &reinterpret(const Generation &generation, void *handle, const std::string &className) {
+metacommand &reinterpret(const Generation &generation, void *handle) {
     if (!handle) {
         const std::string trait = traits(generation);
         throw TORVEN::Exception(TORVEN::E_INVALIDARG, "Source/Umd/d3d12/DDI/Objects/D3D12DDIObject",
-                                "D3D12::DdiObject<" + trait + ",struct D3D12::" + className + "<" + trait +
+                                "D3D12::DdiObject<" + trait + ",struct D3D12::metacommand<" + trait +
                                     ">,struct D3D12DDI_HMETACOMMAND_0052>::Reinterpret",
                                 44, "E_INVALIDARG");
     }

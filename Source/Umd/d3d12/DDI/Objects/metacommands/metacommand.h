@@ -1,3 +1,4 @@
+// The object behind a metacommand's handle.
 #pragma once
 
 #include "Source/Umd/d3d12/DDI/Objects/device.h"
@@ -23,8 +24,7 @@ struct metacommand {
 };
 static_assert(sizeof(metacommand) <= VPU_METACOMMAND_SIZE);
 
-// The metacommand behind a handle. Throws if there is none, naming the class that was expected.
-metacommand &reinterpret(const Generation &generation, void *handle,
-                         const std::string &className = "metacommand");
+// The metacommand behind a handle. Throws if there is none.
+metacommand &reinterpret(const Generation &generation, void *handle);
 
 } // namespace D3D12
