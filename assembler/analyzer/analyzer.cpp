@@ -93,6 +93,7 @@ bool Analyzer::addInstruction(const AnalyzedInstruction &instruction, const Inst
     scheduled_.record = record;
     scheduled_.record.entryIndex = resolved_.entryIndex;
     scheduled_.record.isUnresolved = resolved_.isUnresolved;
+    scheduled_.record.writtenElement = resolved_.writtenElement;
     scheduled_.issueCycle = cycle_;
     std::swap(scheduled_.uses, resolved_.uses);
     accumulatesNow_ |= (resolved_.flags & Accumulates) != 0;

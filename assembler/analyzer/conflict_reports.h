@@ -32,9 +32,11 @@ private:
             wrongOperands; // of the current instruction, if the earlier one is unresolved
     };
 
-    void report(Log::LogContext &log, const Finding &finding) const;
+    bool mayBeMeant(const InstructionRecord &current, const Conflict &conflict) const;
+    void report(Log::LogContext &log, const Finding &finding, const ResourceRange &piece) const;
     void reportFormat(Log::LogContext &log, const InstructionRecord &instruction) const;
-    std::string describe(const Conflict &conflict) const;
+    std::string describe(const InstructionRecord &earlier, const ResourceRange &piece) const;
+    std::string elementName(const InstructionRecord &earlier, const ResourceRange &piece) const;
 
     const ChipVersion &chip_;
     const AnalyzerTable &table_;
