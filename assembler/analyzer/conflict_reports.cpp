@@ -22,6 +22,8 @@ void ConflictReports::add(const InstructionRecord &current, std::span<const Oper
     // Instructions that touch different lanes don't meet.
     if ((conflict.earlier.laneMask & current.laneMask) == 0)
         return;
+    if (!showsWarnings_ && mayBeMeant(current, conflict))
+        return;
     const auto earlierPasses = std::span(findings_).subspan(firstOfBundle_, firstOfPass_ - firstOfBundle_);
     if (std::ranges::any_of(earlierPasses, [&](const Finding &known) {
             return known.current == current && known.conflict == conflict;
