@@ -45,6 +45,19 @@ NOP 9
    CHECK-NEXT: V0.1 is already written at this cycle by CMU.CPZV at line [[#@LINE-3]].
 */
 
+/* A row is written to half a register, and a column to more than its element. */
+LSU0.CP.8 V1.7, I4.0 || CMU.CPVCR.X16 V1.H, V5.0
+NOP 9
+LSU0.CP.8 V1.15, I4.0 || CMU.CPVCR.X16 V1.H, V5.0
+NOP 9
+LSU0.CP.8 V1.7, I4.0 || CMU.CPVRC.X16 V1.0, V5.0
+NOP 9
+/* CHECK-NEXT: ERROR: Instruction LSU0.CP.8 is conflicting: {{$}}
+   CHECK-NEXT: V1.1 is already written at this cycle by CMU.CPVCR.X16 at line [[#@LINE-5]].
+   CHECK-NEXT: ERROR: Instruction LSU0.CP.8 is conflicting: {{$}}
+   CHECK-NEXT: V1.3 is already written at this cycle by CMU.CPVRC.X16 at line [[#@LINE-5]].
+*/
+
 /* The second operand counts the special registers behind the first, B_MREPS. Those of loops change a cycle
 later. */
 CMU.CPZT B_MREPS, 0

@@ -54,11 +54,11 @@ NOP 9
 */
 
 /* What reads an element shares the port of what reads its register. */
-SAU.ATN I1, V3.31 || CMU.CMVV.F32 V3, V5
+SAU.EXP I1, V3.31 || CMU.CMVV.F32 V3, V5
 NOP 9
-SAU.ATN I1, V4.31 || CMU.CMVV.F32 V3, V5
+SAU.EXP I1, V4.31 || CMU.CMVV.F32 V3, V5
 NOP 9
-/* CHECK-NEXT: ERROR: Instruction SAU.ATN is conflicting: {{$}}
+/* CHECK-NEXT: ERROR: Instruction SAU.EXP is conflicting: {{$}}
    CHECK-NEXT: VRFrp2 is already used at this cycle by CMU.CMVV.F32 at line [[#@LINE-3]].
    CHECK-NOT: ERROR
 */
