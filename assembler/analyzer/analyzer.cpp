@@ -24,9 +24,10 @@ bool hasAccumulatorDelay(const ChipVersion &chip) {
 
 } // namespace
 
-Analyzer::Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
-    : chip_(chip), table_(chip, forceLoadDelay), registry_(chip), resolver_(chip, table_, registry_),
-      cycles_(registry_, reachOf(forceLoadDelay)), reports_(chip, table_, registry_) {}
+Analyzer::Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay, const Log::LogContext &log)
+    : chip_(chip), log_(log), table_(chip, forceLoadDelay), registry_(chip),
+      resolver_(chip, table_, registry_), cycles_(registry_, reachOf(forceLoadDelay)),
+      reports_(chip, table_, registry_, log.isShown(Log::WARN_INSTRUCTION_MAY_BE_CONFLICTING({}, {}, {}))) {}
 
 void Analyzer::run(Log::LogContext &log) const {
     if (!isOff_)
@@ -39,6 +40,7 @@ void Analyzer::addNops(int64_t cycles) {
 }
 
 void Analyzer::addBundle(const AnalyzedBundle &bundle) {
+    isOff_ = isOff_ || log_.errorCount() > 0;
     passes_.clear();
     reports_.beginBundle();
     for (int32_t left = bundle.repeats; left > 0 && !isOff_;) {
@@ -93,6 +95,7 @@ bool Analyzer::addInstruction(const AnalyzedInstruction &instruction, const Inst
     scheduled_.record = record;
     scheduled_.record.entryIndex = resolved_.entryIndex;
     scheduled_.record.isUnresolved = resolved_.isUnresolved;
+    scheduled_.record.writtenElement = resolved_.writtenElement;
     scheduled_.issueCycle = cycle_;
     std::swap(scheduled_.uses, resolved_.uses);
     accumulatesNow_ |= (resolved_.flags & Accumulates) != 0;

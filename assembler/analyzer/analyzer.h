@@ -32,8 +32,9 @@ struct AnalyzedBundle {
 
 class Analyzer {
 public:
-    // The chip must outlive the analyzer.
-    Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay);
+    // The chip and the file's log must outlive the analyzer. The log tells what is worth finding: nothing
+    // once it has an error, and no warnings that its switches hide.
+    Analyzer(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay, const Log::LogContext &log);
 
     const AnalyzerTable &table() const { return table_; }
 
@@ -51,6 +52,7 @@ private:
     void startCycle(int64_t cycle);
 
     const ChipVersion &chip_;
+    const Log::LogContext &log_;
     AnalyzerTable table_;
     ResourceRegistry registry_;
     InstructionResolver resolver_;

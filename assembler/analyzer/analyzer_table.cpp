@@ -1,5 +1,8 @@
 #include "assembler/analyzer/analyzer_table.h"
 
+#include "assembler/analyzer/vector_elements.h"
+#include "assembler/chips/platform.h"
+
 #include <algorithm>
 
 namespace {
@@ -32,7 +35,9 @@ int32_t moveLoadCycle(int32_t cycle, int32_t delay) {
 } // namespace
 
 AnalyzerTable::AnalyzerTable(const ChipVersion &chip, std::optional<int32_t> forceLoadDelay)
-    : id_(timingTableOf(chip.family)), entries_(tables::analyzerEntries(id_)), positions_(entries_.size()) {
+    : id_(timingTableOf(chip.family)), entries_(tables::analyzerEntries(id_)),
+      forms_(makePlatform(chip).forms), vectorBytes_(makePlatform(chip).maxElementIndex + 1),
+      positions_(entries_.size()) {
     if (!chip.isFirstGeneration())
         loadDelay_ = forceLoadDelay;
 }
@@ -42,10 +47,15 @@ int32_t AnalyzerTable::indexOf(std::string_view mnemonic) const {
     return found.empty() ? -1 : static_cast<int32_t>(found.data() - entries_.data());
 }
 
-const std::vector<TimedVariant> &AnalyzerTable::prepareVariants(int32_t index) const {
-    std::vector<TimedVariant> &variants = variants_.emplace_back();
-    positions_[static_cast<size_t>(index)] = static_cast<uint16_t>(variants_.size());
-    for (const tables::AnalyzerEntry &entry : tables::findAnalyzerEntries(id_, (*this)[index].mnemonic())) {
+const TimedMnemonic &AnalyzerTable::prepare(int32_t index) const {
+    TimedMnemonic &timed = mnemonics_.emplace_back();
+    positions_[static_cast<size_t>(index)] = static_cast<uint16_t>(mnemonics_.size());
+    const std::string_view mnemonic = (*this)[index].mnemonic();
+    const std::span<const tables::InstructionForm> forms = tables::findForms(forms_, mnemonic);
+    if (id_ != tables::TimingTableId::KT7xxx)
+        for (size_t i = 0; i < timed.elementBytes.size(); ++i)
+            timed.elementBytes[i] = operandElementBytes(forms, i, vectorBytes_);
+    for (const tables::AnalyzerEntry &entry : tables::findAnalyzerEntries(id_, mnemonic)) {
         TimedVariant variant{
             .index = index++, .format = 0, .flags = entry.flags(), .uses = {}, .readsAndWrites = false};
         const std::string_view format = entry.format();
@@ -55,9 +65,9 @@ const std::vector<TimedVariant> &AnalyzerTable::prepareVariants(int32_t index) c
             variant.uses.push_back(use(entry, i));
             variant.readsAndWrites |= variant.uses.back().kind == tables::UseKind::ReadWrite;
         }
-        variants.push_back(std::move(variant));
+        timed.variants.push_back(std::move(variant));
     }
-    return variants;
+    return timed;
 }
 
 tables::ResourceUse AnalyzerTable::use(const tables::AnalyzerEntry &entry, size_t index) const {

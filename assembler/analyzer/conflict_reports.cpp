@@ -22,6 +22,8 @@ void ConflictReports::add(const InstructionRecord &current, std::span<const Oper
     // Instructions that touch different lanes don't meet.
     if ((conflict.earlier.laneMask & current.laneMask) == 0)
         return;
+    if (!showsWarnings_ && mayBeMeant(current, conflict))
+        return;
     const auto earlierPasses = std::span(findings_).subspan(firstOfBundle_, firstOfPass_ - firstOfBundle_);
     if (std::ranges::any_of(earlierPasses, [&](const Finding &known) {
             return known.current == current && known.conflict == conflict;
@@ -38,20 +40,29 @@ void ConflictReports::add(const InstructionRecord &current, std::span<const Oper
 }
 
 void ConflictReports::write(Log::LogContext &log) const {
-    for (const Finding &finding : findings_)
-        report(log, finding);
+    for (const Finding &finding : findings_) {
+        // Whole vector registers are told in 16 pieces: one for each byte or word.
+        const ResourceRange &resources = finding.conflict.resources;
+        const bool isVector = registry_.ids().vectorGroup.contains(resources.lo);
+        const int32_t piece = isVector ? std::max(registry_.ids().partsPerVector / 16, 1) : 1;
+        for (int32_t id = resources.lo; id <= resources.hi; id += piece)
+            report(log, finding, {id, std::min(id + piece - 1, resources.hi)});
+    }
 }
 
-void ConflictReports::report(Log::LogContext &log, const Finding &finding) const {
+bool ConflictReports::mayBeMeant(const InstructionRecord &current, const Conflict &conflict) const {
+    const InstructionRecord &earlier = conflict.earlier;
+    return registry_.isConditionCode(conflict.resources.lo) ||
+           (earlier.isPredicated && current.isPredicated) || earlier.isInDelaySlots != current.isInDelaySlots;
+}
+
+void ConflictReports::report(Log::LogContext &log, const Finding &finding, const ResourceRange &piece) const {
     const InstructionRecord &current = finding.current;
     const InstructionRecord &earlier = finding.conflict.earlier;
     const std::string_view mnemonic = table_[current.entryIndex].mnemonic();
-    const bool mayBeMeant = registry_.isConditionCode(finding.conflict.resource) ||
-                            (earlier.isPredicated && current.isPredicated) ||
-                            earlier.isInDelaySlots != current.isInDelaySlots;
-    if (mayBeMeant)
-        log.reportOnce(Log::WARN_INSTRUCTION_MAY_BE_CONFLICTING(current.location(), mnemonic,
-                                                                describe(finding.conflict)));
+    if (mayBeMeant(current, finding.conflict))
+        log.reportOnce(
+            Log::WARN_INSTRUCTION_MAY_BE_CONFLICTING(current.location(), mnemonic, describe(earlier, piece)));
     else if (!finding.wrongOperands.empty())
         for (const std::string &operand : finding.wrongOperands)
             log.report(Log::ERR_INVALID_REGISTER_PARAM(earlier.location(), operand,
@@ -60,7 +71,7 @@ void ConflictReports::report(Log::LogContext &log, const Finding &finding) const
         reportFormat(log, earlier.isUnresolved ? earlier : current);
     else
         log.reportOnce(
-            Log::ERR_INSTRUCTION_IS_CONFLICTING(current.location(), mnemonic, describe(finding.conflict)));
+            Log::ERR_INSTRUCTION_IS_CONFLICTING(current.location(), mnemonic, describe(earlier, piece)));
 }
 
 void ConflictReports::reportFormat(Log::LogContext &log, const InstructionRecord &instruction) const {
@@ -68,14 +79,24 @@ void ConflictReports::reportFormat(Log::LogContext &log, const InstructionRecord
     log.report(Log::ERR_WRONG_INSTRUCTION_FORMAT(instruction.location(), entry.mnemonic(), entry.format()));
 }
 
-std::string ConflictReports::describe(const Conflict &conflict) const {
-    const std::string_view mnemonic = table_[conflict.earlier.entryIndex].mnemonic();
-    const uint32_t line = conflict.earlier.line;
-    if (registry_.ids().shared.contains(conflict.resource))
-        return conflictText("A shared resource", "used", mnemonic, line);
-    std::string resource = registry_.resourceName(conflict.resource);
-    if (resource.starts_with('V') && !chip_.isFirstGeneration())
-        resource = VectorElements(mnemonic, registry_.ids().bytesPerPart).toElementIndex(std::move(resource));
-    return conflictText(resource, registry_.isWritten(conflict.resource) ? "written" : "used", mnemonic,
-                        line);
+std::string ConflictReports::describe(const InstructionRecord &earlier, const ResourceRange &piece) const {
+    const std::string_view mnemonic = table_[earlier.entryIndex].mnemonic();
+    if (registry_.ids().shared.contains(piece.lo))
+        return conflictText("A shared resource", "used", mnemonic, earlier.line);
+    const std::string resource = registry_.ids().vectorGroup.contains(piece.lo) && !chip_.isFirstGeneration()
+                                     ? elementName(earlier, piece)
+                                     : registry_.resourceName(piece.lo);
+    return conflictText(resource, registry_.isWritten(piece.lo) ? "written" : "used", mnemonic, earlier.line);
+}
+
+// As the earlier instruction counts the elements.
+std::string ConflictReports::elementName(const InstructionRecord &earlier, const ResourceRange &piece) const {
+    const int32_t part = piece.lo - registry_.ids().vectorGroup.lo;
+    const int32_t partsPerVector = registry_.ids().partsPerVector;
+    const int32_t element =
+        earlier.writtenElement > 0
+            ? earlier.writtenElement
+            : std::max(elementBytes(table_[earlier.entryIndex].mnemonic()), piece.hi - piece.lo + 1);
+    return "V" + std::to_string(part / partsPerVector) + "." +
+           std::to_string(part % partsPerVector / element);
 }

@@ -14,8 +14,10 @@
 
 class ConflictReports {
 public:
-    ConflictReports(const ChipVersion &chip, const AnalyzerTable &table, const ResourceRegistry &registry)
-        : chip_(chip), table_(table), registry_(registry) {}
+    // Conflicts that may be meant are a warning, and kept only if that is shown.
+    ConflictReports(const ChipVersion &chip, const AnalyzerTable &table, const ResourceRegistry &registry,
+                    bool showsWarnings)
+        : chip_(chip), table_(table), registry_(registry), showsWarnings_(showsWarnings) {}
 
     // A bundle runs in one or more passes, which find much the same. Once is enough.
     void beginBundle() { firstOfBundle_ = findings_.size(); }
@@ -32,13 +34,16 @@ private:
             wrongOperands; // of the current instruction, if the earlier one is unresolved
     };
 
-    void report(Log::LogContext &log, const Finding &finding) const;
+    bool mayBeMeant(const InstructionRecord &current, const Conflict &conflict) const;
+    void report(Log::LogContext &log, const Finding &finding, const ResourceRange &piece) const;
     void reportFormat(Log::LogContext &log, const InstructionRecord &instruction) const;
-    std::string describe(const Conflict &conflict) const;
+    std::string describe(const InstructionRecord &earlier, const ResourceRange &piece) const;
+    std::string elementName(const InstructionRecord &earlier, const ResourceRange &piece) const;
 
     const ChipVersion &chip_;
     const AnalyzerTable &table_;
     const ResourceRegistry &registry_;
+    bool showsWarnings_;
     std::vector<Finding> findings_;
     size_t firstOfBundle_ = 0; // in findings_
     size_t firstOfPass_ = 0;

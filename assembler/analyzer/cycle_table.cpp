@@ -123,36 +123,48 @@ void CycleTable::findConflicts(const ScheduledInstruction &instruction) {
         slots_[static_cast<size_t>(offset)].clear();
     for (size_t i : collidingUses_) {
         const ResourceUse &use = instruction.uses[i];
-        const ResourceRange *registers = registry_.groupOf(use.first);
         for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
             Slot &slot = slots_[static_cast<size_t>(offset)];
             if (slot.empty())
                 fill(slot, instruction.issueCycle + offset);
-            for (size_t k = 0; k < slot.size(); ++k) {
-                const SlotEntry &entry = slot[k];
-                if (use.first <= entry.resource && entry.resource <= use.last &&
-                    !mayOverlap(entry.kind, use.kind) &&
-                    ((registers && registers->contains(entry.resource)) ||
-                     !canBeShared(slot, k, instruction, i)))
-                    conflicts_.push_back({entry.instruction->record, entry.resource});
-            }
+            for (size_t k = 0; k < slot.size(); ++k)
+                if (use.first <= slot[k].resources.hi && slot[k].resources.lo <= use.last &&
+                    !mayOverlap(slot[k].kind, use.kind))
+                    addConflicts(slot, k, instruction, i);
         }
     }
+}
+
+// Registers are told together, all else one by one.
+void CycleTable::addConflicts(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+                              size_t use) {
+    const ResourceRange &earlier = slot[entry].resources;
+    const ResourceRange common = {std::max(instruction.uses[use].first, earlier.lo),
+                                  std::min(instruction.uses[use].last, earlier.hi)};
+    const ResourceRange *registers = registry_.groupOf(instruction.uses[use].first);
+    if (registers && registers->contains(common)) {
+        conflicts_.push_back({slot[entry].instruction->record, common});
+        return;
+    }
+    const bool isShared = canBeShared(slot, entry, instruction, use);
+    for (int32_t id = common.lo; id <= common.hi; ++id)
+        if (!isShared || (registers && registers->contains(id)))
+            conflicts_.push_back({slot[entry].instruction->record, {id, id}});
 }
 
 // Registers can't be; of the rest some can.
 bool CycleTable::canBeShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                              size_t use) const {
     return readPortShared(slot, entry, instruction, use) ||
-           std::ranges::find(slot, OpenResource, &SlotEntry::resource) != slot.end();
+           std::ranges::any_of(slot, [](const SlotEntry &other) { return other.resources.lo < 0; });
 }
 
 // Two instructions can read through one port if one of them reads what the other reads, or a part of it.
 bool CycleTable::readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                                 size_t use) const {
-    if (slot[entry].kind != UseKind::Occupy || !registry_.isReadPort(slot[entry].resource) || entry == 0)
+    if (slot[entry].kind != UseKind::Occupy || !registry_.isReadPort(slot[entry].resources.lo) || entry == 0)
         return false;
-    ResourceRange current = {OpenResource, OpenResource};
+    ResourceRange current = OpenResource;
     for (size_t unit = use; unit-- > 0;) {
         if (isUnit(instruction.uses[unit])) {
             const ResourceUse &operand = instruction.uses[use - unit - 1];
@@ -160,11 +172,24 @@ bool CycleTable::readPortShared(const Slot &slot, size_t entry, const ScheduledI
             break;
         }
     }
-    ResourceRange earlier = {slot[entry - 1].resource, slot[entry - 1].resource};
-    for (size_t i = entry - 1; i-- > 1 && registry_.groupOf(slot[i].resource);)
-        earlier.lo = slot[i].resource;
-    return (current.lo >= earlier.lo && current.hi <= earlier.hi) ||
-           (current.lo <= earlier.lo && current.hi >= earlier.hi);
+    const ResourceRange earlier = operandBefore(slot, entry);
+    return earlier.contains(current) || current.contains(earlier);
+}
+
+// What was read through the port of an entry: the registers right before it. The very first resource of a
+// slot isn't counted among several.
+ResourceRange CycleTable::operandBefore(const Slot &slot, size_t entry) const {
+    const int32_t last = slot[entry - 1].resources.hi;
+    ResourceRange operand = {last, last};
+    for (size_t i = entry; i-- > 0;) {
+        const ResourceRange &resources = slot[i].resources;
+        const int32_t first = i == 0 ? resources.lo + 1 : resources.lo;
+        if (registry_.groupOf(resources.hi) && first <= resources.hi)
+            operand.lo = first;
+        else if (i != entry - 1 || resources.lo != resources.hi)
+            break;
+    }
+    return operand;
 }
 
 void CycleTable::fill(Slot &slot, int64_t cycle) const {
@@ -175,15 +200,11 @@ void CycleTable::fill(Slot &slot, int64_t cycle) const {
         visitInOrder(instruction.uses, [&](const ResourceUse &use) {
             if (!isActive(instruction, use, cycle))
                 return;
-            auto add = [&](int32_t first, int32_t last) {
-                for (int32_t resource = first; resource <= last; ++resource)
-                    slot.push_back({&instruction, resource, use.kind});
-            };
             if (use.first <= use.last) {
-                add(use.first, use.last);
+                slot.push_back({&instruction, {use.first, use.last}, use.kind});
             } else if (const ResourceRange *group = registry_.groupOf(use.first)) {
-                add(group->lo, use.last);
-                add(use.first, group->hi);
+                slot.push_back({&instruction, {group->lo, use.last}, use.kind});
+                slot.push_back({&instruction, {use.first, group->hi}, use.kind});
             }
         });
     }
@@ -196,7 +217,7 @@ std::optional<InstructionRecord> CycleTable::findUnresolved() const {
     Slot slot;
     fill(slot, lastCycle);
     for (const SlotEntry &entry : slot)
-        if (entry.resource == OpenResource && entry.instruction->record.isUnresolved)
+        if (entry.resources.lo < 0 && entry.instruction->record.isUnresolved)
             return entry.instruction->record;
     return std::nullopt;
 }

@@ -21,7 +21,8 @@ struct InstructionRecord {
     uint16_t laneMask = 0;
     bool isPredicated = false;
     bool isInDelaySlots = false;
-    bool isUnresolved = false; // its operands fit no format of its mnemonic
+    bool isUnresolved = false;  // its operands fit no format of its mnemonic
+    uint8_t writtenElement = 0; // the bytes of its first operand if that is a vector element
 
     SourceLocation location() const { return {file, line}; }
     bool operator==(const InstructionRecord &) const = default;
@@ -37,14 +38,14 @@ struct ScheduledInstruction {
 
 struct Conflict {
     InstructionRecord earlier; // was there first
-    int32_t resource;
+    ResourceRange resources;
 
     bool operator==(const Conflict &) const = default;
 };
 
 class CycleTable {
 public:
-    static constexpr int32_t OpenResource = -1;
+    static constexpr ResourceRange OpenResource = {-1, -1};
 
     // No use may last longer than the reach.
     CycleTable(const ResourceRegistry &registry, uint32_t reach);
@@ -62,7 +63,7 @@ public:
 private:
     struct SlotEntry {
         const ScheduledInstruction *instruction;
-        int32_t resource;
+        ResourceRange resources;
         tables::UseKind kind;
     };
     using Slot = std::vector<SlotEntry>;
@@ -73,8 +74,10 @@ private:
     void claim(ScheduledInstruction &instruction);
     uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use) const;
     void findConflicts(const ScheduledInstruction &instruction);
+    void addConflicts(const Slot &slot, size_t entry, const ScheduledInstruction &instruction, size_t use);
     bool canBeShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                      size_t use) const;
+    ResourceRange operandBefore(const Slot &slot, size_t entry) const;
     bool readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
                         size_t use) const;
     void fill(Slot &slot, int64_t cycle) const;

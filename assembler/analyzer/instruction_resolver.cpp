@@ -1,6 +1,5 @@
 #include "assembler/analyzer/instruction_resolver.h"
 
-#include "assembler/analyzer/vector_elements.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"
 
@@ -35,10 +34,19 @@ int32_t takeNumber(std::string_view &text) {
     return number;
 }
 
-// The first generation counts the elements of these in halves of the resources' parts.
-bool countsHalfParts(std::string_view mnemonic, size_t operand) {
-    return (operand == 0 && (mnemonic.ends_with("CPIV.X16") || mnemonic.ends_with("VRC.X16"))) ||
-           (operand == 1 && (mnemonic.ends_with("CPVI.X16") || mnemonic.ends_with("VCR.X16")));
+// In the first generation a part is a word. An X16 element is half of one, but where a row becomes a column
+// or the other way round, the row is told by its half of the register.
+int32_t toWord(int32_t element, std::string_view mnemonic, size_t operand) {
+    const bool writesColumn = mnemonic.ends_with("VRC.X16");
+    if (writesColumn || mnemonic.ends_with("VCR.X16"))
+        return (operand == 0) == writesColumn ? element / 2 : element * 2;
+    return mnemonic.ends_with(operand == 0 ? "CPIV.X16" : "CPVI.X16") ? element / 2 : element;
+}
+
+// How many registers behind the first one CMU.CPZV clears as well.
+int32_t furtherRegisters(const TimedVariant &variant, size_t operand) {
+    const auto next = static_cast<char>(variant.format >> 8 * (operand + 1));
+    return isDigit(next) ? next - '0' : 0;
 }
 
 void delayForAccumulator(std::vector<ResourceUse> &uses, size_t operandCount) {
@@ -68,22 +76,24 @@ void splitReadAndWrite(std::vector<ResourceUse> &uses) {
 
 void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> operands,
                                   bool followsAccumulation, ResolvedInstruction &result) const {
+    const TimedMnemonic &timed = table_.timed(entryIndex);
     std::array<NamedResource, Operands::Capacity> named;
     for (size_t i = 0; i < operands.size(); ++i)
-        named[i] = resourceOf(operands[i], entryIndex, i);
-    const std::span<const TimedVariant> variants = table_.variantsOf(entryIndex);
-    const TimedVariant *variant = &variants.front();
-    const size_t matched = chooseVariant({named.data(), operands.size()}, variants, variant);
+        named[i] = resourceOf(operands[i], timed, i);
+    const TimedVariant *variant = &timed.variants.front();
+    const size_t matched = chooseVariant({named.data(), operands.size()}, timed.variants, variant);
     result.entryIndex = variant->index;
     result.flags = variant->flags;
     result.uses.assign(variant->uses.begin(), variant->uses.end());
     result.isUnresolved = false;
     result.changesTheLoop = false;
+    result.writtenElement = !operands.empty() && named[0].letter == 'c' ? timed.elementBytes[0] : uint8_t{0};
 
     for (size_t i = 0; i < std::min(matched, result.uses.size()); ++i) {
         const int32_t resource = named[i].id;
         if (registry_.ids().integerGroup.lo <= resource && resource <= registry_.ids().vectorGroup.hi) {
-            bindRegister(result.uses[i], named[i]);
+            if (result.uses[i].first < 0) // else this operand has no use of its own
+                bindRegister(result.uses[i], resource, partsOf(named[i].letter, timed, *variant, i));
         } else if (variant->flags & NamesRegisters) {
             if (!bindNamed(operands, i, result))
                 return;
@@ -101,8 +111,8 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     result.isUnresolved = result.hasOpenUse && operands.size() != matched && operands.size() > 1;
 }
 
-InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand &operand, int32_t entryIndex,
-                                                                   size_t index) const {
+InstructionResolver::NamedResource
+InstructionResolver::resourceOf(const Operand &operand, const TimedMnemonic &timed, size_t index) const {
     const ResourceIds &ids = registry_.ids();
     if (operand.kind == Operand::IntegerRegister)
         return {ids.integerGroup.lo + operand.value, 'i', 'i'};
@@ -110,7 +120,7 @@ InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand
         return {registry_.vectorPart(operand.value, 0), 'v', 'v'};
     if (operand.kind == Operand::Decimal)
         return {registry_.size() + operand.value, 'm', digitOf(operand.value)};
-    int32_t id = elementId(operand.text(), table_[entryIndex].mnemonic(), index);
+    int32_t id = elementId(operand.text(), timed, index);
     if (id < 0)
         id = registry_.resourceId(upperCase(operand.text()));
     const char letter = registry_.letterOf(id, operand.text().find('.') != std::string_view::npos);
@@ -118,7 +128,8 @@ InstructionResolver::NamedResource InstructionResolver::resourceOf(const Operand
 }
 
 // The part of a vector register that an operand such as V3.2 names; -1 for other operands.
-int32_t InstructionResolver::elementId(std::string_view text, std::string_view mnemonic, size_t index) const {
+int32_t InstructionResolver::elementId(std::string_view text, const TimedMnemonic &timed,
+                                       size_t index) const {
     if (text.empty() || toUpper(text.front()) != 'V')
         return -1;
     text.remove_prefix(1);
@@ -126,13 +137,14 @@ int32_t InstructionResolver::elementId(std::string_view text, std::string_view m
     if (number < 0 || !text.starts_with('.'))
         return -1;
     text.remove_prefix(1);
-    int32_t part = takeNumber(text);
-    if (part < 0 || !text.empty())
+    const int32_t element = takeNumber(text);
+    if (element < 0 || !text.empty())
         return -1;
-    if (!chip_.isFirstGeneration())
-        part = VectorElements(mnemonic, registry_.ids().bytesPerPart).toPartIndex(part);
-    else if (countsHalfParts(mnemonic, index))
-        part /= 2;
+    int32_t part = element;
+    if (chip_.isFirstGeneration())
+        part = toWord(element, table_[timed.variants.front().index].mnemonic(), index);
+    else if (element * timed.elementBytes[index] < registry_.ids().partsPerVector)
+        part = element * timed.elementBytes[index];
     return part < registry_.ids().partsPerVector ? registry_.vectorPart(number, part) : registry_.size();
 }
 
@@ -160,15 +172,23 @@ size_t InstructionResolver::chooseVariant(std::span<const NamedResource> operand
     return 0;
 }
 
-void InstructionResolver::bindRegister(ResourceUse &use, const NamedResource &operand) const {
-    if (use.first >= 0) // this operand has no use of its own
-        return;
-    if (operand.letter == 'c') // its timings are in bytes, whatever the parts
-        use.last = std::max((use.last + 1) / registry_.ids().bytesPerPart, 1) - 1;
-    use.first = operand.id - use.first - 1;
+// How much of the vector registers an operand covers; 0 if the timings tell.
+int32_t InstructionResolver::partsOf(char letter, const TimedMnemonic &timed, const TimedVariant &variant,
+                                     size_t index) const {
+    if (letter == 'c')
+        return timed.elementBytes[index];
+    if (letter != 'v' || registry_.ids().timingsCountParts)
+        return 0;
+    return registry_.ids().partsPerVector * (1 + furtherRegisters(variant, index));
+}
+
+void InstructionResolver::bindRegister(ResourceUse &use, int32_t resource, int32_t parts) const {
+    if (parts > 0) // the timings may know of more that is written, such as a column of several registers
+        use.last = use.kind == UseKind::Read ? parts - 1 : std::max(use.last, parts - 1);
+    use.first = resource - use.first - 1;
     use.last += use.first;
     const ResourceIds &ids = registry_.ids();
-    const ResourceRange &group = ids.integerGroup.contains(operand.id) ? ids.integerGroup : ids.vectorGroup;
+    const ResourceRange &group = ids.integerGroup.contains(resource) ? ids.integerGroup : ids.vectorGroup;
     if (use.last > group.hi) // runs on from the first register
         use.last = group.lo + use.last - group.hi - 1;
 }

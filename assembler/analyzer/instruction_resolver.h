@@ -15,6 +15,7 @@ struct ResolvedInstruction {
     int32_t entryIndex = 0;
     uint64_t flags = 0; // of the entry
     std::vector<tables::ResourceUse> uses;
+    uint8_t writtenElement = 0;  // the bytes of the first operand if that is a vector element
     bool hasOpenUse = false;     // one without an operand; it begins with a negative resource
     bool isUnresolved = false;   // because the operands fit no format
     bool changesTheLoop = false; // what runs next can't be told from the order of the code
@@ -37,11 +38,12 @@ private:
         char digit;  // the same, but that of a small number's value
     };
 
-    NamedResource resourceOf(const Operand &operand, int32_t entryIndex, size_t index) const;
-    int32_t elementId(std::string_view text, std::string_view mnemonic, size_t index) const;
+    NamedResource resourceOf(const Operand &operand, const TimedMnemonic &timed, size_t index) const;
+    int32_t elementId(std::string_view text, const TimedMnemonic &timed, size_t index) const;
     static size_t chooseVariant(std::span<const NamedResource> operands,
                                 std::span<const TimedVariant> variants, const TimedVariant *&chosen);
-    void bindRegister(tables::ResourceUse &use, const NamedResource &operand) const;
+    int32_t partsOf(char letter, const TimedMnemonic &timed, const TimedVariant &variant, size_t index) const;
+    void bindRegister(tables::ResourceUse &use, int32_t resource, int32_t parts) const;
     bool bindNamed(std::span<const Operand> operands, size_t index, ResolvedInstruction &result) const;
     void bindRun(std::span<const Operand> operands, tables::ResourceUse &use) const;
 

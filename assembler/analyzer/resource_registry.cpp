@@ -13,7 +13,7 @@ constexpr ResourceRange none = {-1, -2};
 
 constexpr std::array<ResourceIds, 4> resourceIds = {{
     {.partsPerVector = 4,
-     .bytesPerPart = 4,
+     .timingsCountParts = true,
      .integerGroup = {8, 39},
      .vectorGroup = {40, 167},
      .cmuFlagGroup = {226, 241},
@@ -30,7 +30,7 @@ constexpr std::array<ResourceIds, 4> resourceIds = {{
      .loopEnd = 204,
      .loopRepeats = 242},
     {.partsPerVector = 16,
-     .bytesPerPart = 1,
+     .timingsCountParts = true,
      .integerGroup = {8, 39},
      .vectorGroup = {40, 551},
      .cmuFlagGroup = {622, 637},
@@ -47,7 +47,7 @@ constexpr std::array<ResourceIds, 4> resourceIds = {{
      .loopEnd = 598,
      .loopRepeats = 638},
     {.partsPerVector = 16,
-     .bytesPerPart = 1,
+     .timingsCountParts = true,
      .integerGroup = {8, 39},
      .vectorGroup = {40, 551},
      .cmuFlagGroup = {621, 636},
@@ -65,7 +65,7 @@ constexpr std::array<ResourceIds, 4> resourceIds = {{
      .loopRepeats = 637},
     // Everything from the loop registers on moves a use as these do.
     {.partsPerVector = 64,
-     .bytesPerPart = 4,
+     .timingsCountParts = false,
      .integerGroup = {8, 39},
      .vectorGroup = {40, 2087},
      .cmuFlagGroup = {2190, 2253},
@@ -133,7 +133,7 @@ int32_t ResourceRegistry::findByName(std::string_view text) const {
     int32_t id = names_.find(text);
     if (isLow || isHigh || (contains(text, "I") && contains(text, ".")))
         id = std::min(id, static_cast<int32_t>(names_.find(text.substr(0, text.size() - 2))));
-    return isHigh && ids_.vectorGroup.contains(id) ? id + 2 : id;
+    return isHigh && ids_.vectorGroup.contains(id) ? id + ids_.partsPerVector / 2 : id;
 }
 
 char ResourceRegistry::letterOf(int32_t id, bool hasPart) const {

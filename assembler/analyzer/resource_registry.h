@@ -15,12 +15,16 @@ struct ResourceRange {
     int32_t hi;
 
     bool contains(int32_t id) const { return lo <= id && id <= hi; }
+    bool contains(const ResourceRange &other) const { return lo <= other.lo && other.hi <= hi; }
+    bool operator==(const ResourceRange &) const = default;
 };
 
 // The ids of what the analyzer treats in a way of its own.
 struct ResourceIds {
-    int32_t partsPerVector;
-    int32_t bytesPerPart;
+    int32_t partsPerVector; // bytes, and words in the first generation
+    // Whether the timings count vector registers in these parts. Else they count elements, words or
+    // registers, and only the encoding tells how much an operand covers.
+    bool timingsCountParts;
     ResourceRange integerGroup;
     ResourceRange vectorGroup;
     ResourceRange cmuFlagGroup;

@@ -1,20 +1,17 @@
-// An instruction counts the elements of a vector register in its own width, the timings take the register for
-// 16 parts: bytes, or words where it has 64 bytes. (In the first generation both count words.)
+// How much of a vector register an element is, from the second generation on.
 #pragma once
 
+#include "assembler/tables/forms.h"
+
+#include <cstddef>
 #include <cstdint>
-#include <string>
+#include <span>
 #include <string_view>
 
-class VectorElements {
-public:
-    // The mnemonic's last suffix tells the width: CMU.CPIV.X16.
-    VectorElements(std::string_view mnemonic, int32_t bytesPerPart);
+// The bytes of the element that an operand names, such as V3.2, by the forms of its mnemonic; 0 if they don't
+// tell.
+uint8_t operandElementBytes(std::span<const tables::InstructionForm> forms, size_t operand,
+                            int32_t vectorBytes);
 
-    int32_t toPartIndex(int32_t element) const;
-    // V3.8 becomes V3.2 if the elements have four parts each.
-    std::string toElementIndex(std::string name) const;
-
-private:
-    int32_t partsPerElement_; // 1 for elements smaller than a part, whose numbers stay as they are
-};
+// Those of the elements into which the mnemonic divides whole registers: 2 for VAU.ADD.I16.
+int32_t elementBytes(std::string_view mnemonic);

@@ -51,7 +51,7 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     preprocessor.addDefinitions(options.definitions);
     std::unique_ptr<Analyzer> analyzer;
     if (!options.noAnalyzer)
-        analyzer = std::make_unique<Analyzer>(*options.chipVersion, options.forceLoadDelay);
+        analyzer = std::make_unique<Analyzer>(*options.chipVersion, options.forceLoadDelay, log);
     Kalmira2Assembler assembler(log, platform, object, section, analyzer.get(), options);
     Parser parser(log, reader, assembler, platform, preprocessor.symbols(), object, section, options);
     parser.reset();

@@ -1,6 +1,6 @@
 // Assembles sources of growing size with orvaAsm and with the system's own assembler, in turn and on one
 // core, and prints lines a second and peak memory for each line. Both get the same number of instruction
-// lines. The last row shows the analyzer beside a run without it.
+// lines. The last rows show the analyzer beside a run without it.
 #include "platform/library.h"
 
 #include <sched.h>
@@ -33,6 +33,17 @@ constexpr Language vexla = {".code .text\n",
                              "LSU1.ST.32 I%1, I%2\n", "IAU.SUB I%1, I%2, I%1\n", "LSU0.LDIL I%1, %3\n"},
                             0,
                             31};
+// Conditions under which each second line overwrites the result of the first in the same cycle.
+constexpr Language predicates = {
+    ".code .text\n",
+    {"PEU.PC1I EQ || VAU.MUL.F32 V1, V2, V3\n", "PEU.PC1I NEQ || VAU.ADD.I32 V1, V2, V3\n",
+     "PEU.PC1I EQ || VAU.MUL.F32 V4, V2, V3 || LSU0.LDO.32 I%1, I%2, 4\n",
+     "PEU.PC1I NEQ || VAU.ADD.I32 V4, V2, V3 || LSU1.LDO.32 I%1, I%2, 8\n",
+     "PEU.PC1I EQ || VAU.MUL.F32 V1, V2, V3\n", "PEU.PC1I NEQ || VAU.ADD.I32 V1, V2, V3\n",
+     "PEU.PC1I EQ || VAU.MUL.F32 V4, V2, V3 || IAU.ADD I%1, I%2, %3\n",
+     "PEU.PC1I NEQ || VAU.ADD.I32 V4, V2, V3 || IAU.SUB I%1, I%2, %3\n"},
+    0,
+    31};
 constexpr Language x86 = {".text\n",
                           {"movl (%r%2), %r%1d\n", "addl $%3, %r%1d\n", "addss %xmm%2, %xmm%1\n",
                            "paddw %xmm%2, %xmm%1\n", "cmpl %r%2d, %r%1d\n", "movl %r%1d, (%r%2)\n",
@@ -114,7 +125,7 @@ std::pair<Cost, Cost> compare(const std::vector<const char *> &one, const std::v
 
 void printRow(const char *name, int lines, const std::pair<Cost, Cost> &costs) {
     const auto [our, their] = costs;
-    std::printf("%-18s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f\n", name, lines, lines / our.seconds,
+    std::printf("%-24s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f\n", name, lines, lines / our.seconds,
                 lines / their.seconds, their.seconds / our.seconds, our.bytes / lines, their.bytes / lines);
 }
 
@@ -131,7 +142,7 @@ int main() {
     std::filesystem::create_directory(folder);
     const std::string tool = platform::ownFolder() / "orvaAsm";
     const std::string ours = folder / "ours.s", theirs = folder / "theirs.s", object = folder / "object.o";
-    std::printf("%-18s %9s %12s %12s %6s %14s\n", "source", "lines", "orvaAsm", "as", "times",
+    std::printf("%-24s %9s %12s %12s %6s %14s\n", "source", "lines", "orvaAsm", "as", "times",
                 "bytes a line");
     const std::vector<const char *> quick = {tool.c_str(), "--cv", "6540xx",      "-a",
                                              ours.c_str(), "-o",   object.c_str()};
@@ -141,9 +152,12 @@ int main() {
         printRow(source.name, source.lines,
                  compare(quick, {"as", "--64", theirs.c_str(), "-o", object.c_str()}));
     }
+    const std::vector<const char *> thorough = {tool.c_str(), "--cv", "6540xx",
+                                                ours.c_str(), "-o",   object.c_str()};
     const Case &plain = cases[2];
     writeSource(ours, vexla, plain);
-    printRow("with the analyzer", plain.lines,
-             compare({tool.c_str(), "--cv", "6540xx", ours.c_str(), "-o", object.c_str()}, quick));
+    printRow("with the analyzer", plain.lines, compare(thorough, quick));
+    writeSource(ours, predicates, plain);
+    printRow("the analyzer, predicates", plain.lines, compare(thorough, quick));
     std::filesystem::remove_all(folder);
 }

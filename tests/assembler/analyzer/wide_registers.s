@@ -23,6 +23,43 @@ NOP 9
    CHECK-NEXT: V3.6 is already written at this cycle by LSU1.LDO.64 at line [[#@LINE-7]].
    CHECK-NEXT: ERROR: Instruction LSU0.CP.512 is conflicting: {{$}}
    CHECK-NEXT: V3.13 is already written at this cycle by LSU1.CP.32 at line [[#@LINE-7]].
+*/
+
+/* Elements of different widths meet where they have bytes in common. */
+LSU0.CP.128 V1.0, V2.0 || LSU1.CP.32 V1.3, I3
+NOP 9
+LSU0.CP.128 V1.0, V2.0 || LSU1.CP.32 V1.4, I3
+NOP 9
+LSU0.CP.8 V1.63, V2.0 || CMU.CP.256.F32.F16 V1.1, V2
+NOP 9
+LSU0.CP.8 V1.31, V2.0 || CMU.CP.256.F32.F16 V1.1, V2
+NOP 9
+/* CHECK-NEXT: ERROR: Instruction LSU0.CP.128 is conflicting: {{$}}
+   CHECK-NEXT: V1.3 is already written at this cycle by LSU1.CP.32 at line [[#@LINE-9]].
+   CHECK-NEXT: ERROR: Instruction LSU0.CP.8 is conflicting: {{$}}
+   CHECK-NEXT: V1.1 is already written at this cycle by CMU.CP.256.F32.F16 at line [[#@LINE-7]].
+*/
+
+/* An instruction writes the whole register that it names without an element, and CPZV those behind it too. */
+LSU0.CP.16 V1.31, V2.0 || CMU.CP.512 V1, V3
+NOP 9
+LSU0.CP.32 V3.15, I3 || CMU.CPZV V1, 2
+NOP 9
+LSU0.CP.32 V4.0, I3 || CMU.CPZV V1, 2
+NOP 9
+/* CHECK-NEXT: ERROR: Instruction LSU0.CP.16 is conflicting: {{$}}
+   CHECK-NEXT: V1.0 is already written at this cycle by CMU.CP.512 at line [[#@LINE-7]].
+   CHECK-NEXT: ERROR: Instruction LSU0.CP.32 is conflicting: {{$}}
+   CHECK-NEXT: V3.15 is already written at this cycle by CMU.CPZV at line [[#@LINE-7]].
+*/
+
+/* What reads an element shares the port of what reads its register. */
+SAU.EXP I1, V3.31 || CMU.CMVV.F32 V3, V5
+NOP 9
+SAU.EXP I1, V4.31 || CMU.CMVV.F32 V3, V5
+NOP 9
+/* CHECK-NEXT: ERROR: Instruction SAU.EXP is conflicting: {{$}}
+   CHECK-NEXT: VRFrp2 is already used at this cycle by CMU.CMVV.F32 at line [[#@LINE-3]].
    CHECK-NOT: ERROR
 */
 
