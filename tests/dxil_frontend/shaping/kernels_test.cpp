@@ -376,8 +376,7 @@ TEST_P(ExactKernels, Run) {
 INSTANTIATE_TEST_SUITE_P(, ExactKernels, testing::ValuesIn(kernels),
                          [](const auto &info) { return std::string(info.param.name); });
 
-// What a group of 2 by 3 by 4 threads writes, three groups in all. Behind a barrier each thread has its own
-// value and that of the thread opposite.
+// Behind the barrier each thread has its own value and that of the thread opposite.
 TEST(Kernels, WaitForAllThreadsInThreeDimensions) {
     constexpr Size3 groupSize = {2, 3, 4};
     accelerator::Accelerator device;
@@ -419,8 +418,8 @@ define void @main() {
     }
 }
 
-// The vectoriser made four neighbours along x or y one thread. Six of them take two warps, whose last lanes
-// stand for no thread.
+// Four neighbours along x or y in one warp, as the vectoriser makes them. A row of six takes two warps, and
+// two lanes of the second stand for no thread.
 TEST(Kernels, RunSeveralLanesAtOnce) {
     accelerator::Accelerator device;
     const std::span<uint32_t> results = device.memory().array<uint32_t>(2 * 6 * 2);

@@ -85,7 +85,6 @@ TEST(ShapingPasses, CostsCountTheValuesInATree) {
         }
 }
 
-// The lanes of a vector would share the variables. The compile then goes on without vectorising.
 TEST(ShapingPasses, AVectorisedShaderChangesNoStaticVariable) {
     const auto isAccepted = [](const std::string &width, const std::string &access) {
         Shader shader("@own = internal global i32 1\ndefine void @main(i32* %out) !simd_width !{i32 " +

@@ -43,10 +43,10 @@ bool DXILSpreelLoweringPass::runOnModule(llvm::Module &module) {
             passes.add(llvm::createAlwaysInlinerLegacyPass(true));
         passes.add(PlexJit::createSpreelAnalysisPass(entry, spreel_));
         passes.run(module);
-        // Its lanes would share them.
+        // The lanes of a vector would share them. Without vectorising each thread gets its own.
         if (PlexJit::GetMetadataInt(*entry, PlexJit::functionNumber::simdWidth) > 1 &&
             !PlexJit::FindStaticVariables(module).empty())
-            throw LoweringError("a vectorised shader has static variables");
+            throw LoweringError("the shader changes static variables, so it can't be vectorised");
     });
     return true;
 }

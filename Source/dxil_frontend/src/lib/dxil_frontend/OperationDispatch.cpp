@@ -95,9 +95,8 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     eraseCalls(pendingCalls);
 }
 
-// A fence may stand where only some threads go, or some go more often. Where every thread passes it exactly
-// once it stays among the barriers, since shaders may rely on that. Operations that are lowered later split
-// blocks.
+// Only some threads may come to a fence, or come more often. Where every thread passes it exactly once it
+// stays a barrier, since shaders may rely on that. This comes before all lowering, which can split blocks.
 void DXILLoweringPass::LowerFences(llvm::Function &function, std::vector<llvm::CallInst *> &pendingCalls) {
     if (llvm::none_of(pendingCalls, isFence))
         return;
