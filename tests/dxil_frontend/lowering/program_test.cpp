@@ -126,14 +126,17 @@ define void @main() {
 
 TEST(Program, OptionsChangeTheKernel) {
     PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
-    auto countThreads = [] {
+    auto countThreads = [](Address hiddenBits = 0) {
         const Compiled kernel(countingShader, twoViews);
         EXPECT_EQ(kernel.failure, "");
         Accelerator device;
         std::span<uint32_t> slots = device.memory().array<uint32_t>(48),
                             count = device.memory().array<uint32_t>(1);
+        Descriptor countView = describe(count);
+        EXPECT_EQ(countView.base & hiddenBits, hiddenBits);
+        countView.base &= ~hiddenBits;
         device.run(loadModule(device.memory(), *kernel.module),
-                   {{3, 2, 1}, 1, RootTable().view(describe(slots)).view(describe(count))});
+                   {{3, 2, 1}, 1, RootTable().view(describe(slots)).view(countView)});
         return count[0];
     };
     for (const auto &[size, threads] : {std::pair{std::vector{2u, 1u, 1u}, 12u}, {{2, 1}, 48}}) {
@@ -143,6 +146,10 @@ TEST(Program, OptionsChangeTheKernel) {
     {
         const Setting oneGroup(options.disableDispatchLoop, true);
         EXPECT_EQ(countThreads(), 8u);
+    }
+    {
+        const Setting uncached(options.forceNoCache, true);
+        EXPECT_EQ(countThreads(1u << 30), 48u);
     }
     for (const auto &[wanted, size] : {std::pair{0u, 1024u}, {1, 1024}, {1500, 2048}, {8192, 8192}}) {
         const Setting stack(options.shaderStackSize, wanted);

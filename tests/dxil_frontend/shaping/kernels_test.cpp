@@ -2,6 +2,7 @@
 
 #include "kernel.h"
 
+#include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Knobs.h"
 #include "standins/accelerator/accelerator.h"
 #include "tests/dxil_frontend/setting.h"
@@ -280,6 +281,47 @@ joined:
          return value;
      }},
 
+    // Each thread starts from the initialisers. Addresses of the variables are constants, in a PHI too.
+    {"StaticVariables", R"(
+@pair = internal global [2 x i32] [i32 1, i32 2]
+@mixed = internal global { i8, [3 x i16] } { i8 7, [3 x i16] [i16 10, i16 20, i16 30] }
+@table = internal global [4 x i32] [i32 3, i32 1, i32 4, i32 1]
+)" + opening + R"(
+  %old = load i16, i16* getelementptr ({ i8, [3 x i16] }, { i8, [3 x i16] }* @mixed, i32 0, i32 1, i32 2)
+  %new = add i16 %old, 100
+  store i16 %new, i16* getelementptr ({ i8, [3 x i16] }, { i8, [3 x i16] }* @mixed, i32 0, i32 1, i32 2)
+  %odd = trunc i32 %t to i1
+  br i1 %odd, label %second, label %joined
+second:
+  br label %joined
+joined:
+  %slot = phi i32* [ getelementptr ([2 x i32], [2 x i32]* @pair, i32 0, i32 0), %entry ],
+                   [ getelementptr ([2 x i32], [2 x i32]* @pair, i32 0, i32 1), %second ]
+  %before = load i32, i32* %slot
+  %after = add i32 %before, %n
+  store i32 %after, i32* %slot
+)" + barrier + R"(
+  %a = load i32, i32* getelementptr ([2 x i32], [2 x i32]* @pair, i32 0, i32 0)
+  %b = load i32, i32* getelementptr ([2 x i32], [2 x i32]* @pair, i32 0, i32 1)
+  %c = load i16, i16* getelementptr ({ i8, [3 x i16] }, { i8, [3 x i16] }* @mixed, i32 0, i32 1, i32 2)
+  %c32 = zext i16 %c to i32
+  %digit = and i32 %t, 3
+  %place = getelementptr [4 x i32], [4 x i32]* @table, i32 0, i32 %digit
+  %d = load i32, i32* %place
+  %b2 = mul i32 %b, 1000
+  %ab = add i32 %a, %b2
+  %cd = mul i32 %c32, %d
+  %sum = add i32 %ab, %cd
+  store i32 %sum, i32* %result
+  ret void
+}
+)",
+     [](uint32_t thread, uint32_t group) {
+         const uint32_t n = 8 * group + thread;
+         const uint32_t digits[] = {3, 1, 4, 1};
+         return (thread % 2 ? 1 + 1000 * (2 + n) : 1 + n + 2000) + 130 * digits[thread % 4];
+     }},
+
     {"NoBarrier", opening + R"(
   %a = alloca [5 x i32], align 32
   %a4 = bitcast [5 x i32]* %a to <4 x i32>*
@@ -295,9 +337,9 @@ joined:
 };
 
 std::unique_ptr<llvm::Module> compileText(llvm::LLVMContext &context, std::string text, bool splitBarriers,
-                                          uint32_t resultAddress = 64) {
+                                          uint32_t resultAddress = 64, Size3 groupSize = {8, 1, 1}) {
     text.replace(text.find("RESULTS"), 7, std::to_string(resultAddress));
-    std::unique_ptr<llvm::Module> kernel = parseShader(context, text, {8, 1, 1});
+    std::unique_ptr<llvm::Module> kernel = parseShader(context, text, groupSize);
     compileKernel(*kernel, splitBarriers);
     return kernel;
 }
@@ -313,8 +355,10 @@ TEST_P(ExactKernels, Run) {
         expected.push_back(GetParam().expected(thread % 8, thread / 8));
 
     for (bool splitBarriers : {false, true})
-        for (uint32_t maxSpillCost : {10u, ~0u}) {
+        for (const auto &[maxSpillCost, isPlain] : {std::pair(10u, false), {~0u, false}, {10u, true}}) {
             const Setting knob(PlexJit::GlobalKnobs.KNOB_MAX_SPILL_OPT_COST, maxSpillCost);
+            const Setting fusing(PlexJit::compilerOptions.disableFuseContinuations, isPlain);
+            const Setting hoisting(PlexJit::compilerOptions.disableHoistAllocas, isPlain);
             llvm::LLVMContext context;
             const std::unique_ptr<llvm::Module> kernel =
                 compileText(context, GetParam().text, splitBarriers, accelerator::addressOf(results.data()));
@@ -323,13 +367,104 @@ TEST_P(ExactKernels, Run) {
                 std::ranges::fill(results, 0);
                 device.run(image, {{groups, 1, 1}, cores});
                 EXPECT_EQ(std::vector(results.begin(), results.end()), expected)
-                    << (splitBarriers ? "split barriers, " : "") << cores << " cores, cost " << maxSpillCost;
+                    << (splitBarriers ? "split barriers, " : "") << (isPlain ? "plain, " : "") << cores
+                    << " cores, cost " << maxSpillCost;
             }
         }
 }
 
 INSTANTIATE_TEST_SUITE_P(, ExactKernels, testing::ValuesIn(kernels),
                          [](const auto &info) { return std::string(info.param.name); });
+
+// Behind the barrier each thread has its own value and that of the thread opposite.
+TEST(Kernels, WaitForAllThreadsInThreeDimensions) {
+    constexpr Size3 groupSize = {2, 3, 4};
+    accelerator::Accelerator device;
+    const std::span<uint32_t> results = device.memory().array<uint32_t>(3 * 24);
+    const std::string text = R"(
+@shared = external addrspace(3) global [24 x i32]
+define void @main() {
+  %x = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 0)
+  %y = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 1)
+  %z = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 2)
+  %g = call i32 @dx.op.groupId.i32(i32 94, i32 2)
+  %rows = mul i32 %y, 2
+  %planes = mul i32 %z, 6
+  %row = add i32 %planes, %rows
+  %flat = add i32 %row, %x
+  %groups = mul i32 %g, 24
+  %n = add i32 %groups, %flat
+  %own = getelementptr [24 x i32], [24 x i32] addrspace(3)* @shared, i32 0, i32 %flat
+  store i32 %n, i32 addrspace(3)* %own
+)" + barrier + R"(
+  %opposite = sub i32 23, %flat
+  %other = getelementptr [24 x i32], [24 x i32] addrspace(3)* @shared, i32 0, i32 %opposite
+  %theirs = load i32, i32 addrspace(3)* %other
+  %high = mul i32 %theirs, 1000
+  %both = add i32 %high, %n
+  %result = getelementptr i32, i32* inttoptr (i32 RESULTS to i32*), i32 %n
+  store i32 %both, i32* %result
+  ret void
+}
+)";
+    for (bool splitBarriers : {false, true}) {
+        llvm::LLVMContext context;
+        const std::unique_ptr<llvm::Module> kernel =
+            compileText(context, text, splitBarriers, accelerator::addressOf(results.data()), groupSize);
+        std::ranges::fill(results, 0);
+        device.run(loadModule(device.memory(), *kernel), {{1, 1, 3}, 2});
+        for (uint32_t n = 0; n < results.size(); ++n)
+            EXPECT_EQ(results[n], 1000 * (n / 24 * 24 + 23 - n % 24) + n) << splitBarriers;
+    }
+}
+
+// Four neighbours along x or y in one warp, as the vectoriser makes them. A row of six takes two warps, and
+// two lanes of the second stand for no thread.
+TEST(Kernels, RunSeveralLanesAtOnce) {
+    accelerator::Accelerator device;
+    const std::span<uint32_t> results = device.memory().array<uint32_t>(2 * 6 * 2);
+    for (uint32_t dimension : {0u, 1u})
+        for (bool splitBarriers : {false, true}) {
+            const std::string along = std::to_string(dimension), across = std::to_string(1 - dimension);
+            const std::string text = R"(
+declare <4 x i32> @llvm.masked.load.v4i32.p0v4i32(<4 x i32>*, i32, <4 x i1>, <4 x i32>)
+declare void @llvm.masked.store.v4i32.p0v4i32(<4 x i32>, <4 x i32>*, i32, <4 x i1>)
+define void @main() !simd_width !{i32 4} !simd_dim !{i32 )" +
+                                     along + R"(} {
+  %first = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 )" +
+                                     along + R"()
+  %row = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 )" +
+                                     across + R"()
+  %plane = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 2)
+  %lane0 = insertelement <4 x i32> undef, i32 %first, i32 0
+  %same = shufflevector <4 x i32> %lane0, <4 x i32> undef, <4 x i32> zeroinitializer
+  %lanes = add <4 x i32> %same, <i32 0, i32 1, i32 2, i32 3>
+  %values = mul <4 x i32> %lanes, %lanes
+)" + barrier + R"(
+  %planes = mul i32 %plane, 2
+  %rows = add i32 %planes, %row
+  %words = mul i32 %rows, 6
+  %n = add i32 %words, %first
+  %result = getelementptr i32, i32* inttoptr (i32 RESULTS to i32*), i32 %n
+  %place = bitcast i32* %result to <4 x i32>*
+  %exists = icmp ult <4 x i32> %lanes, <i32 6, i32 6, i32 6, i32 6>
+  %before = call <4 x i32> @llvm.masked.load.v4i32.p0v4i32(<4 x i32>* %place, i32 4, <4 x i1> %exists, <4 x i32> undef)
+  %sums = add <4 x i32> %before, %values
+  call void @llvm.masked.store.v4i32.p0v4i32(<4 x i32> %sums, <4 x i32>* %place, i32 4, <4 x i1> %exists)
+  ret void
+}
+)";
+            Size3 groupSize = {2, 2, 2};
+            groupSize[dimension] = 6;
+            llvm::LLVMContext context;
+            const std::unique_ptr<llvm::Module> kernel =
+                compileText(context, text, splitBarriers, accelerator::addressOf(results.data()), groupSize);
+            std::ranges::fill(results, 0);
+            device.run(loadModule(device.memory(), *kernel), {});
+            for (uint32_t n = 0; n < results.size(); ++n)
+                EXPECT_EQ(results[n], (n % 6) * (n % 6)) << n << " along " << along << splitBarriers;
+        }
+}
 
 // An alloca in the loop over thread groups would take new stack for each of them.
 TEST(Kernels, MakeLocalsOnceForAllGroups) {
@@ -339,18 +474,49 @@ TEST(Kernels, MakeLocalsOnceForAllGroups) {
                                "  store volatile i32 %x, i32* %at\n"
                                "  %y = load volatile i32, i32* %at\n"
                                "  ret i32 %y\n}\n";
-    for (const std::string &between : {std::string(), barrier}) {
+    for (const auto &[between, isHoisted] :
+         {std::pair(std::string(), true), {barrier, true}, {std::string(), false}}) {
         const std::string text = helper + opening + "  %a = call i32 @helper(i32 %t)\n" + between +
                                  "  store i32 %a, i32* %result\n  ret void\n}\n";
+        const Setting hoisting(PlexJit::compilerOptions.disableHoistAllocas, !isHoisted);
         llvm::LLVMContext context;
         const std::unique_ptr<llvm::Module> kernel = compileText(context, text, false);
         int locals = 0;
         for (const llvm::Instruction &instruction : llvm::instructions(*kernel->getFunction("main")))
             if (llvm::isa<llvm::AllocaInst>(instruction)) {
-                EXPECT_TRUE(instruction.getParent()->isEntryBlock());
+                EXPECT_EQ(instruction.getParent()->isEntryBlock(), isHoisted);
                 ++locals;
             }
         EXPECT_EQ(locals, 1);
+    }
+}
+
+TEST(Kernels, ShareCodeBehindBarriersUnlessToldNotTo) {
+    const Kernel &kernel =
+        *std::ranges::find(kernels, std::string("SameCodeBehindTwoBarriers"), &Kernel::name);
+    const Setting separate(PlexJit::compilerOptions.inlineContFns, false);
+    for (const auto &[isFused, continuations] : {std::pair(true, 3), {false, 4}}) {
+        const Setting fusing(PlexJit::compilerOptions.disableFuseContinuations, !isFused);
+        llvm::LLVMContext context;
+        const std::unique_ptr<llvm::Module> module = compileText(context, kernel.text, true);
+        EXPECT_EQ(llvm::count_if(*module, [](auto &function) { return function.getName().contains("_CF"); }),
+                  continuations);
+    }
+}
+
+TEST(Kernels, AssumeNoAlignmentOnlyForTheHost) {
+    const std::string text = opening + "  %other = load i32*, i32** inttoptr (i32 64 to i32**)\n"
+                                       "  store volatile i32 %n, i32* %other, align 4\n  ret void\n}\n";
+    for (const auto &[isForHost, alignment] : {std::pair(false, 4u), {true, 1u}}) {
+        const Setting host(PlexJit::compilerOptions.compileX86, isForHost);
+        const Setting toByte(PlexJit::compilerOptions.alignToByte, true);
+        llvm::LLVMContext context;
+        const std::unique_ptr<llvm::Module> kernel = compileText(context, text, false);
+        for (const llvm::Instruction &instruction : llvm::instructions(*kernel->getFunction("main")))
+            if (const auto *store = llvm::dyn_cast<llvm::StoreInst>(&instruction);
+                store && store->isVolatile()) {
+                EXPECT_EQ(store->getAlign().value(), alignment);
+            }
     }
 }
 
@@ -375,6 +541,9 @@ TEST(KernelErrors, WhatCannotBeShapedFailsTheCompile) {
         {"declare token @llvm.coro.id(i32, i8*, i8*, i8*)\ndeclare i8* @llvm.coro.begin(token, i8*)",
          "%a = call token @llvm.coro.id(i32 0, i8* null, i8* null, i8* null)\n" + barrier +
              "%b = call i8* @llvm.coro.begin(token %a, i8* null)"},
+        {"@own = internal global i32 1\ndefine i32 @read() {\n  %own = load i32, i32* @own\n  ret i32 "
+         "%own\n}",
+         "store i32 %n, i32* @own\n%a = call i32 @read()"},
         {"declare i32 @meta.warp.spill()", "%a = call i32 @meta.warp.spill()"},
         {"declare i32 @meta.scratch.offset()", "%a = call i32 @meta.scratch.offset()"},
         {"declare i64 @pexa.PexISA.DCL.SystemValue(i32)",

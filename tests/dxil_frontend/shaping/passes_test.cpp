@@ -3,10 +3,13 @@
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Knobs.h"
 #include "dxil_common/Markers.h"
+#include "dxil_frontend/Cost.h"
+#include "dxil_frontend/DXILSpreelLoweringPass.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"
 
+#include <llvm/IR/InstIterator.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>
 
@@ -61,6 +64,42 @@ TEST(ShapingPasses, ReportWhatTheyChange) {
     std::unique_ptr<llvm::Pass>(createBarriersPass(shader.builder.get(), shader.main))
         ->getAnalysisUsage(usage);
     EXPECT_TRUE(usage.getPreservedSet().empty() && !usage.getPreservesAll());
+}
+
+TEST(ShapingPasses, CostsCountTheValuesInATree) {
+    Shader shader(
+        "define void @main(i32 %a, i32 %b, i1 %again) {\n"
+        "entry:\n  %sum = add i32 %a, %b\n  %more = add i32 %sum, 1\n  %square = mul i32 %sum, %sum\n"
+        "  br label %loop\n"
+        "loop:\n  %x = phi i32 [ %a, %entry ], [ %x, %loop ], [ %next, %last ]\n"
+        "  br i1 %again, label %loop, label %last\n"
+        "last:\n  %next = add i32 %x, 1\n  br i1 %again, label %loop, label %end\n"
+        "end:\n  ret void\n}\n");
+    const std::map<std::string, int32_t> expected = {{"sum", -3}, {"more", -5}, {"square", -4},
+                                                     {"x", -4},   {"next", -6}, {"", -1}};
+    Cost cost;
+    EXPECT_FALSE(cost.runOnFunction(*shader.main));
+    for (const llvm::Instruction &instruction : llvm::instructions(shader.main))
+        if (!llvm::isa<llvm::BranchInst>(instruction)) {
+            EXPECT_EQ(cost.costs.lookup(&instruction), expected.at(instruction.getName().str()));
+        }
+}
+
+TEST(ShapingPasses, AVectorisedShaderChangesNoStaticVariable) {
+    const auto isAccepted = [](const std::string &width, const std::string &access) {
+        Shader shader("@own = internal global i32 1\ndefine void @main(i32* %out) !simd_width !{i32 " +
+                      width + "} {\n  " + access +
+                      "\n  ret void\n}\n!dx.entryPoints = !{!0}\n"
+                      "!0 = !{void (i32*)* @main, !\"main\"}\n");
+        bool spreel = true;
+        const uint64_t dumpNumber = 0;
+        DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
+        pass.runOnModule(*shader.module);
+        return pass.failure().empty();
+    };
+    EXPECT_TRUE(isAccepted("1", "store i32 2, i32* @own"));
+    EXPECT_FALSE(isAccepted("4", "store i32 2, i32* @own"));
+    EXPECT_TRUE(isAccepted("4", "%own = load i32, i32* @own store i32 %own, i32* %out"));
 }
 
 // A value made in 100,000 steps, each in a block of its own, and made again behind a barrier.

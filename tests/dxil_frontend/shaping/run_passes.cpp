@@ -33,6 +33,7 @@ int main(int count, char **arguments) {
     llvm::Function *entry = module->getFunction("main");
 
     const std::map<llvm::StringRef, std::function<llvm::Pass *()>> factories = {
+        {"static-variables", [&] { return createStaticVariablesPass(entry); }},
         {"unextern-globals", [&] { return createUnexternGlobalsPass(); }},
         {"barriers", [&] { return createBarriersPass(&builder, entry); }},
         {"split-barriers", [&] { return createSplitBarriersPass(&builder, entry); }},

@@ -2,6 +2,7 @@
 ;
 ; RUN: run_passes warps spill-buffer warp-lowering < %s | FileCheck %s
 ; RUN: run_passes --no-spreel warps < %s | FileCheck %s --check-prefix=SCALAR
+; RUN: sed 's/!simd_width !1/!simd_width !1 !simd_dim !2/' %s | run_passes warps | FileCheck %s --check-prefix=COLUMNS
 
 target datalayout = "e-p:32:32-n8:16:32"
 @ThreadGroupSize_X = constant i32 6
@@ -10,6 +11,7 @@ target datalayout = "e-p:32:32-n8:16:32"
 !spillFillWarpSize = !{!0}
 !0 = !{i32 12}
 !1 = !{i32 4}
+!2 = !{i32 1}
 
 declare i32 @dx.op.threadIdInGroup.i32(i32, i32)
 declare float @pexa.PexISA.DCL.SystemValue.f32(i32)
@@ -50,3 +52,12 @@ define i32 @main(i32* %out) !simd_width !1 {
 ; A compile that doesn't vectorise ignores the width.
 ; SCALAR:      !numWarps = !{[[WARPS:![0-9]+]]}
 ; SCALAR:      [[WARPS]] = !{i32 18}
+
+; Along y, one warp for each of the six columns: three threads and a lane without one.
+; COLUMNS:     define i32 @main({{.*}} !DMask [[MASK:![0-9]+]]
+; COLUMNS:       %phi.tid.in.group.x = phi i32 [ 0, %warp_loop_header_y ], [ [[X:%.*]], %warp_loop_footer_x ]
+; COLUMNS:       [[X]] = add i32 %phi.tid.in.group.x, 1
+; COLUMNS:       add i32 %phi.tid.in.group.y, 4
+; COLUMNS:     !numWarps = !{[[WARPS:![0-9]+]]}
+; COLUMNS-DAG: [[WARPS]] = !{i32 6}
+; COLUMNS-DAG: [[MASK]] = !{<4 x i1> <i1 true, i1 true, i1 true, i1 false>}

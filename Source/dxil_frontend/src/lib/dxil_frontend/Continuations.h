@@ -5,6 +5,7 @@
 #include <map>
 
 #include <llvm/ADT/DenseMap.h>
+#include <llvm/ADT/DenseSet.h>
 #include <llvm/ADT/STLFunctionalExtras.h>
 
 // What both barrier passes do to a kernel's entry function. All threads of a group have to reach a barrier
@@ -50,6 +51,9 @@ private:
     // Entry blocks of the later continuations, with their places in all_.
     llvm::DenseMap<const llvm::BasicBlock *, size_t> startsAt_;
 };
+
+// The blocks that every thread passes exactly once, whatever the conditions of the branches.
+llvm::DenseSet<const llvm::BasicBlock *> FindCommonBlocks(llvm::Function &function);
 
 // The function's barriers in the order of its instructions.
 std::vector<llvm::CallInst *> FindBarriers(llvm::Function &function);

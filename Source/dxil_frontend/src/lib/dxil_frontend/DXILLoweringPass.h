@@ -82,6 +82,7 @@ private:
     // OperationDispatch.cpp
     void LowerFunction(llvm::Function &function);
     bool IsDxilOpCall(const llvm::CallInst *call);
+    void LowerFences(llvm::Function &function, std::vector<llvm::CallInst *> &pendingCalls);
     void lowerDXILOpInst(llvm::CallInst *call);
     void LowerOperation(llvm::CallInst *call, DxilOpcode opcode);
     void RejectOperation(const llvm::CallInst *call, const char *function, const char *note);

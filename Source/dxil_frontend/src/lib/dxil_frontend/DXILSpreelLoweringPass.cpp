@@ -1,12 +1,14 @@
 #include "dxil_frontend/DXILSpreelLoweringPass.h"
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Markers.h"
 #include "dxil_frontend/DxilMetadata.h"
 #include "dxil_frontend/KernelShaping.h"
 #include "dxil_frontend/LoweringReport.h"
 #include "dxil_frontend/OrvaPassManager.h"
 #include "dxil_frontend/OrvaTTIImpl.h"
 #include "dxil_frontend/PassRegistration.h"
+#include "dxil_frontend/StaticVariables.h"
 
 #include <llvm/Transforms/IPO/AlwaysInliner.h>
 #include <llvm/Transforms/Utils.h>
@@ -41,6 +43,10 @@ bool DXILSpreelLoweringPass::runOnModule(llvm::Module &module) {
             passes.add(llvm::createAlwaysInlinerLegacyPass(true));
         passes.add(PlexJit::createSpreelAnalysisPass(entry, spreel_));
         passes.run(module);
+        // The lanes of a vector would share them. Without vectorising each thread gets its own.
+        if (PlexJit::GetMetadataInt(*entry, PlexJit::functionNumber::simdWidth) > 1 &&
+            !PlexJit::FindStaticVariables(module).empty())
+            throw LoweringError("the shader changes static variables, so it can't be vectorised");
     });
     return true;
 }

@@ -36,7 +36,7 @@ llvm::Value *DXILLoweringPass::EmitFlattenedThreadIdInGroup() {
     return builder->CreateAdd(x, builder->CreateAdd(rows, planes));
 }
 
-// Whatever a barrier is asked for, it is a full one of the whole group.
+// Whatever memory a barrier is about, it is a full one of the whole group.
 void DXILLoweringPass::EmitBarrier() {
     llvm::Type *parameters[] = {builder->getInt32Ty(), builder->getInt8PtrTy()};
     llvm::FunctionCallee marker = module->getOrInsertFunction(

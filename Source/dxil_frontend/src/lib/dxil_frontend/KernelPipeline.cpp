@@ -121,6 +121,10 @@ void DXILLoweringPass::ShapeKernel(llvm::Module &program) {
 
 void DXILLoweringPass::SplitAtBarriers(llvm::Module &program, llvm::Function *entry,
                                        PlexJit::Builder *kernelBuilder) {
+    OrvaModulePassManager staticsPasses(*dumpNumber);
+    staticsPasses.add(PlexJit::createStaticVariablesPass(entry));
+    staticsPasses.run(program);
+
     OrvaModulePassManager passes(*dumpNumber);
     passes.add(PlexJit::createUnexternGlobalsPass());
     passes.add(llvm::createSROAPass());

@@ -11,6 +11,7 @@ namespace PlexJit {
 
 // On the module. One of the two barrier passes cuts the entry at its group barriers into continuation
 // functions.
+llvm::ModulePass *createStaticVariablesPass(llvm::Function *entry);
 llvm::ModulePass *createUnexternGlobalsPass();
 llvm::ModulePass *createBarriersPass(Builder *builder, llvm::Function *entry);
 llvm::ModulePass *createSplitBarriersPass(Builder *builder, llvm::Function *entry);

@@ -1,6 +1,7 @@
 // Finds a function's DXIL operations and hands each to what lowers it. Here too: the registers that a shader
 // spells out.
 
+#include "dxil_frontend/Continuations.h"
 #include "dxil_frontend/DxilCall.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "dxil_frontend/LoweringReport.h"
@@ -25,6 +26,15 @@ DxilOpcode opcodeOf(const llvm::CallInst *call) {
     const auto *opcode =
         call->arg_size() > 0 ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(0)) : nullptr;
     return static_cast<DxilOpcode>(opcode ? opcode->getLimitedValue(UINT32_MAX) : UINT32_MAX);
+}
+
+// A barrier that only orders memory accesses: bit 0 of its mode makes the group's threads wait for one
+// another.
+bool isFence(const llvm::CallInst *call) {
+    if (opcodeOf(call) != DxilOpcode::Barrier || call->arg_size() != 2)
+        return false;
+    const auto *mode = llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(1));
+    return mode && !mode->getValue()[0];
 }
 
 void eraseCalls(const std::vector<llvm::CallInst *> &calls) {
@@ -76,12 +86,31 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
         else if (instruction.isBinaryOp() && instruction.getType()->isDoubleTy())
             instruction.copyFastMathFlags(llvm::FastMathFlags());
     }
+    LowerFences(function, pendingCalls);
     // A handle's block can stand behind the block that uses it.
     std::ranges::stable_partition(
         pendingCalls, [](llvm::CallInst *call) { return opcodeOf(call) == DxilOpcode::CreateHandle; });
     for (llvm::CallInst *call : pendingCalls)
         lowerDXILOpInst(call);
     eraseCalls(pendingCalls);
+}
+
+// Only some threads may come to a fence, or come more often. Where every thread passes it exactly once it
+// stays a barrier, since shaders may rely on that. This comes before all lowering, which can split blocks.
+void DXILLoweringPass::LowerFences(llvm::Function &function, std::vector<llvm::CallInst *> &pendingCalls) {
+    if (llvm::none_of(pendingCalls, isFence))
+        return;
+    llvm::DenseSet<const llvm::BasicBlock *> commonBlocks;
+    if (&function == EntryPoint.front().function)
+        commonBlocks = PlexJit::FindCommonBlocks(function);
+    llvm::erase_if(pendingCalls, [&](llvm::CallInst *call) {
+        if (!isFence(call) || commonBlocks.count(call->getParent()))
+            return false;
+        builder->SetInsertPoint(call);
+        builder->CreateFence(llvm::AtomicOrdering::SequentiallyConsistent);
+        call->eraseFromParent();
+        return true;
+    });
 }
 
 void DXILLoweringPass::lowerDXILOpInst(llvm::CallInst *call) {

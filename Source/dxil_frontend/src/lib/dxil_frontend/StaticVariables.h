@@ -1,0 +1,14 @@
+#pragma once
+
+#include <vector>
+
+#include <llvm/IR/GlobalVariable.h>
+#include <llvm/IR/Module.h>
+
+namespace PlexJit {
+
+// The globals that each thread changes for itself: HLSL's `static` variables, as far as anything writes to
+// them.
+std::vector<llvm::GlobalVariable *> FindStaticVariables(llvm::Module &module);
+
+} // namespace PlexJit
