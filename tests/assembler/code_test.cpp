@@ -367,9 +367,9 @@ TEST(Code, AliasesWaitForTheirTarget) {
                                  warning(41, "Unused \"@third = x\"", 5) +
                                  warning(41, "Unused \"@none = y\"", 9));
     for (const char *name : {"x", "first", "far", "late"}) {
-        const int32_t index = code.object().findSymbol(name);
-        ASSERT_GE(index, 0) << name;
-        const ElfSymbol &symbol = code.object().elfSymbols[static_cast<size_t>(index)];
+        const std::optional<uint32_t> index = code.object().findSymbol(name);
+        ASSERT_TRUE(index) << name;
+        const ElfSymbol &symbol = code.object().elfSymbols[*index];
         EXPECT_EQ(symbol.value, 4u) << name;
         EXPECT_EQ(symbol.sectionIndex, 1) << name;
         EXPECT_EQ(symbol.info, 0x10) << name;
@@ -386,11 +386,11 @@ TEST(Code, LabelsBecomeSymbols) {
     EXPECT_EQ(code.result(), "07 30 82 1A 00 00 " + error("Label name already defined as label", 8) +
                                  error("Label name can't be a keyword", 9));
     const ObjectFile &object = code.object();
-    const ElfSymbol &function = object.elfSymbols[static_cast<size_t>(object.findSymbol("f"))];
+    const ElfSymbol &function = object.elfSymbols[object.findSymbol("f").value()];
     EXPECT_EQ(function.value, 1u);
     EXPECT_EQ(function.size, 5u);
     EXPECT_EQ(function.info, 0x12);
-    EXPECT_EQ(object.elfSymbols[static_cast<size_t>(object.findSymbol("later"))].value, 6u);
+    EXPECT_EQ(object.elfSymbols[object.findSymbol("later").value()].value, 6u);
 }
 
 } // namespace
