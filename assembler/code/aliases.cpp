@@ -29,7 +29,10 @@ bool Aliases::define(const Alias &alias) {
     }
     if (definition.value == ElfSymbol::Undefined)
         return false;
-    object_.defineSymbol(log_, definition);
+    // The same alias can be given again.
+    const auto [target, isNew] = targets_.try_emplace(alias.name, alias.target);
+    if (isNew || target->second != alias.target)
+        object_.defineSymbol(log_, definition);
     return true;
 }
 

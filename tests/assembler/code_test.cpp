@@ -376,6 +376,13 @@ TEST(Code, AliasesWaitForTheirTarget) {
     }
 }
 
+TEST(Code, AnAliasCanBeGivenAgainForTheSameTarget) {
+    const std::string labels = "x:\ny:\n";
+    check({{"6540xx", "@a = x\n" + labels + "@a = x\n@.La = x\n@.La = x", ""},
+           {"6540xx", labels + "@a = x\n@a = y", error("Duplicate symbol definition: a", 4)},
+           {"6540xx", labels + "@y = x", error("Duplicate symbol definition: y", 3)}});
+}
+
 TEST(Code, LabelsWithoutANameAreRefused) {
     EXPECT_EQ(assemble("6540xx", ":\n.Lfunc_end0:\nNOP"), "07 " + error("Label without a name", 1));
 }
