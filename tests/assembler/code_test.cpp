@@ -326,10 +326,14 @@ TEST(Code, ResultsAreWaitedFor) {
          "82 1D 04 01 AE 1C A0 10 03 18 00 20 "},
         {"6540xx", "LSU0.LD.32 I1, I2\nBRU.RPIM 3 || PEU.PC1I EQ || IAU.ADD I4, I5, I6\nNOP SYNC",
          "82 1D 04 01 AE 9C A0 10 03 18 00 19 40 "},
+        {"6540xx", "LSU0.LD.32 I1, I2\nBRU.RPIM 0 || IAU.ADD I4, I5, I6\nNOP SYNC", // 15 times
+         "82 1D 04 01 AE 1C A0 10 03 00 00 "},
         // Two cycles are left of the delay slots, then one.
         {"6540xx", "BRU.JMP I1\nNOP 3\nSAU.MUL.I32 I1, I2, I3", "47 09 00 20 3C 44 84 01 "},
         {"6540xx", "BRU.JMP I1\nNOP 4\nSAU.MUL.I32 I1, I2, I3", "47 09 00 30 3C 44 84 01 " + late(2, 3)},
         {"6540xx", "BRU.JMP I1\nNOP 6\nSAU.MUL.I32 I1, I2, I3", "47 09 01 50 3C 44 84 01 "},
+        {"6540xx", "BRU.JMP I1 || LSU0.LD.32 I1, I2", "CE 42 1D 04 01 09 00 "},
+        {"8120xx", "BRU.JMP I1 || LSU0.LD.32 I1, I2", "CE 41 3D 88 03 09 00 " + late(8, 1)},
     });
 }
 
@@ -422,6 +426,7 @@ TEST(Code, FirstChipsPadLess) {
         code << source + bundle + "\n.lalign";
         const size_t size = code.object().sections[1].data.size();
         EXPECT_EQ(size % 16 == 0, isAligned) << chip << " " << offset << ": " << size;
+        EXPECT_EQ(code.object().sections[1].alignment, isAligned ? 16u : 0u) << chip << " " << offset;
     }
 }
 

@@ -8,7 +8,7 @@ LINES-NEXT: 0x0000000000001004     11      0      1   0             0  is_stmt p
 LINES-NEXT: 0x0000000000001010     11      0      1   0             0  is_stmt end_sequence
 LINES-NEXT: 0x0000000000001010     20      0      1   0             0  is_stmt
 LINES-NEXT: 0x0000000000001014     21      0      1   0             0
-LINES-NEXT: 0x0000000000001018 2147483648      0      1   0             0  epilogue_begin
+LINES-NEXT: 0x0000000000001018 2147483648      0      1   3             0  basic_block epilogue_begin
 LINES-NEXT: 0x000000000000101c 2147483648      0      1   0             0
 LINES-NEXT: 0x000000000000101c 2147483648      0      1   0             0  end_sequence
 
@@ -48,7 +48,7 @@ second:
 IAU.ADD I1, I2, 7
 .loc 1 21 0 is_stmt 0
 IAU.ADD I1, I2, 8
-.loc 1 2147483648 0 epilogue_begin
+.loc 1 2147483648 0 basic_block epilogue_begin isa 3
 IAU.ADD I1, I2, 9
 .Lfunc_end1:
 .cfi_endproc
