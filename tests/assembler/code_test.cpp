@@ -177,6 +177,12 @@ TEST(Code, KeywordsHaveTheirNumbers) {
     EXPECT_EQ(parseTrfRegister("T32", firstGenerationRegisters), none);
 }
 
+TEST(Code, InstructionsThatOneChipLacks) {
+    check({{"kt7310", "PEU.PVV8 EQ",
+            "C5 1B 08 " + warning(22, "Instruction PEU.PVV8 is not supported on kt7310")},
+           {"kt7x5x", "PEU.PVV8 EQ", "C5 1B 08 "}});
+}
+
 TEST(Code, LinesAreCutIntoPipes) {
     const std::string doublePipe = error("Double pipe found");
     check({
@@ -328,6 +334,10 @@ TEST(Code, ResultsAreWaitedFor) {
          "82 1D 04 01 AE 9C A0 10 03 18 00 19 40 "},
         {"6540xx", "LSU0.LD.32 I1, I2\nBRU.RPIM 0 || IAU.ADD I4, I5, I6\nNOP SYNC", // 15 times
          "82 1D 04 01 AE 1C A0 10 03 00 00 "},
+        // Without a timing, the longest there is.
+        {"6540xx", "LSU0.STI.16.F16.U8 I1, I2\nNOP SYNC",
+         "42 14 C4 0B D0 " + warning(35, "Implementation limitation: instruction LSU0.STI.16.F16.U8 not "
+                                         "configured in analyzer table")},
         // Two cycles are left of the delay slots, then one.
         {"6540xx", "BRU.JMP I1\nNOP 3\nSAU.MUL.I32 I1, I2, I3", "47 09 00 20 3C 44 84 01 "},
         {"6540xx", "BRU.JMP I1\nNOP 4\nSAU.MUL.I32 I1, I2, I3", "47 09 00 30 3C 44 84 01 " + late(2, 3)},

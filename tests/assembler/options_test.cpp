@@ -96,6 +96,7 @@ TEST(Options, ChangeWhatIsSaid) {
     }
     EXPECT_EQ(shorten(library.assemble({"--cv", "6540xx", "--list"}, ".code\nNOP 3\nNOP").log),
               "INFO: 00000000: NOP 3\nINFO: 00000001: NOP\n");
+    EXPECT_EQ(library.assemble({"--cv", "6540xx", "-Werror"}, ".code\n.byte 300\nx").value, 2);
     // Code with errors isn't analyzed.
     EXPECT_EQ(
         shorten(library.assemble({"--cv", "6540xx"}, ".code\nIAU.ADD I1, I2, I3 || LSU0.LDIL I1, 1\nx").log),
