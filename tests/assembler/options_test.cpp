@@ -55,8 +55,8 @@ TEST(Options, ChangeTheCode) {
     const AssemblerLibrary library;
     for (const auto &[options, source, code] : cases) {
         const auto result = library.assemble(options, std::string(".code\n").append(source));
-        EXPECT_EQ(codeOf(result.object), code) << source;
-        EXPECT_EQ(result.log, "") << source;
+        EXPECT_EQ(codeOf(result.object), code) << options.end()[-1] << ": " << source;
+        EXPECT_EQ(result.log, "");
         library.freeResults();
     }
 }
