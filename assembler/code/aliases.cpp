@@ -15,21 +15,24 @@ void Aliases::labelDefined(std::string_view label) {
 
 bool Aliases::define(const Alias &alias) {
     ObjectSymbolDefinition definition{.name = alias.name, .location = alias.line.location()};
-    if (int32_t index = object_.findSymbol(alias.target); index >= 0) {
-        const ElfSymbol &target = object_.elfSymbols[static_cast<size_t>(index)];
+    if (const std::optional<uint32_t> index = object_.findSymbol(alias.target)) {
+        const ElfSymbol &target = object_.elfSymbols[*index];
         definition.value = target.value;
         definition.size = target.size;
         definition.type = target.type();
         definition.binding = target.binding();
         definition.sectionIndex = target.sectionIndex;
-    } else if (index = object_.findLocalSymbol(alias.target); index >= 0) {
-        const Symbol &target = object_.localSymbols[static_cast<size_t>(index)];
+    } else if (const std::optional<uint32_t> local = object_.findLocalSymbol(alias.target)) {
+        const Symbol &target = object_.localSymbols[*local];
         definition.value = target.offset;
         definition.sectionIndex = target.sectionIndex;
     }
     if (definition.value == ElfSymbol::Undefined)
         return false;
-    object_.defineSymbol(log_, definition);
+    // The same alias can be given again.
+    const auto [target, isNew] = targets_.try_emplace(alias.name, alias.target);
+    if (isNew || target->second != alias.target)
+        object_.defineSymbol(log_, definition);
     return true;
 }
 

@@ -33,4 +33,5 @@ private:
     ObjectFile &object_;
     std::vector<Alias> waiting_;
     StringMap<size_t> firstByTarget_; // in waiting_
+    StringMap<std::string> targets_;  // of the defined aliases, by their names
 };

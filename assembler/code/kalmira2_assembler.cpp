@@ -269,17 +269,18 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
         return log.report(Log::ERR_LABEL_OUTSIDE_SECTION(line.location()));
 
     const bool isData = section.kind == DataSection;
-    const bool isElfSymbol = object.defineSymbol(log, {.name = name,
-                                                       .location = line.location(),
-                                                       .value = object.location(),
-                                                       .size = isData ? 4u : 0u,
-                                                       .type = isData ? ObjectType : NoType,
-                                                       .sectionIndex = object.currentSection});
+    const std::optional<uint32_t> elfSymbol =
+        object.defineSymbol(log, {.name = name,
+                                  .location = line.location(),
+                                  .value = object.location(),
+                                  .size = isData ? 4u : 0u,
+                                  .type = isData ? ObjectType : NoType,
+                                  .sectionIndex = object.currentSection});
     aliases.labelDefined(name);
-    if (isElfSymbol && (isData || section.kind == NoBitsSection))
+    if (elfSymbol && (isData || section.kind == NoBitsSection))
         ++object.dataLabelCount;
-    if (isElfSymbol && section.kind == CodeSection)
-        functionSymbols[object.currentSection].push_back(static_cast<uint32_t>(object.findSymbol(name)));
+    if (elfSymbol && section.kind == CodeSection)
+        functionSymbols[object.currentSection].push_back(*elfSymbol);
     if (name.starts_with(".Lfunc_end"))
         endFunction();
     if (object.isAtFunctionBegin(object.location()))

@@ -14,6 +14,8 @@ constexpr uint32_t symbolTableType = 2, stringTableType = 3, relocationTableType
 // Section indexes from here on have meanings of their own.
 constexpr size_t firstReservedIndex = 0xFF00;
 
+constexpr uint32_t relocatableSymbols = 1 << 24; // a relocation has 24 bits for the index of its symbol
+
 template <typename Record>
 void appendRecords(std::vector<uint8_t> &bytes, std::span<const Record> records) {
     const uint8_t *begin = reinterpret_cast<const uint8_t *>(records.data());
@@ -84,7 +86,7 @@ uint32_t addSymbolTable(ObjectFile &object) {
 
 // The relocation type for an instruction's field that begins at this bit of a byte, counted from the base of
 // the types; nothing if the target has none.
-std::optional<int> fieldRelocationType(RelocationKind kind, int bit) {
+std::optional<uint32_t> fieldRelocationType(RelocationKind kind, int bit) {
     constexpr int8_t none = -1;
     constexpr int8_t types[4][8] = {
         {0, none, 11, none, 1, none, 12, none},     // LoadLow
@@ -93,28 +95,39 @@ std::optional<int> fieldRelocationType(RelocationKind kind, int bit) {
         {none, none, none, 6, none, none, none, 7}, // Window
     };
     const int8_t type = types[(static_cast<int>(kind) - 1) % 10][bit];
-    return type == none ? std::nullopt : std::optional<int>(type);
+    return type == none ? std::nullopt : std::optional<uint32_t>(type);
 }
 
-ElfRelocation encodeRelocation(const ObjectFile &object, const Relocation &relocation, int32_t base) {
-    constexpr int dataWord = 8;
-    ElfRelocation entry{.offset = relocation.offset, .addend = relocation.addend};
-    uint32_t symbol = relocation.symbolIndex;
-    if (isLocal(relocation.kind)) {
-        const Symbol &target = object.localSymbols[relocation.symbolIndex];
-        symbol = object.sections[target.sectionIndex].symbolIndex;
-        entry.addend += static_cast<int32_t>(target.offset);
-    }
-    std::optional<int> type = dataWord;
+// The index that the relocation's entry has for its symbol.
+uint32_t writtenSymbol(const ObjectFile &object, const Relocation &relocation) {
+    if (!isLocal(relocation.kind))
+        return relocation.symbolIndex;
+    return object.sections[object.localSymbols[relocation.symbolIndex].sectionIndex].symbolIndex;
+}
+
+bool canNameAllSymbols(const ObjectFile &object) {
+    return object.elfSymbols.size() <= relocatableSymbols ||
+           std::ranges::all_of(object.relocations, [&](const Relocation &relocation) {
+               return writtenSymbol(object, relocation) < relocatableSymbols;
+           });
+}
+
+ElfRelocation encodeRelocation(const ObjectFile &object, const Relocation &relocation, uint32_t base) {
+    constexpr uint32_t dataWord = 8;
+    uint32_t addend = static_cast<uint32_t>(relocation.addend);
+    if (isLocal(relocation.kind))
+        addend += object.localSymbols[relocation.symbolIndex].offset;
+    ElfRelocation entry{.offset = relocation.offset, .addend = static_cast<int32_t>(addend)};
+    std::optional<uint32_t> type = dataWord;
     if (!isData(relocation.kind)) {
         entry.offset += static_cast<uint32_t>(relocation.bitPosition / 8);
         type = fieldRelocationType(relocation.kind, relocation.bitPosition % 8);
     }
-    entry.info = symbol << 8 | (type ? static_cast<uint8_t>(base + *type) : 0);
+    entry.info = writtenSymbol(object, relocation) << 8 | (type ? (base + *type) & 0xFF : 0);
     return entry;
 }
 
-void addRelocationTables(ObjectFile &object, uint32_t symbolTable, int32_t base) {
+void addRelocationTables(ObjectFile &object, uint32_t symbolTable, uint32_t base) {
     const uint32_t sectionCount = static_cast<uint32_t>(object.sections.size());
     std::vector<std::vector<ElfRelocation>> entries(sectionCount);
     for (const Relocation &relocation : object.relocations)
@@ -194,7 +207,13 @@ ObjectBytes makeElfObject(Log::LogContext &log, ObjectFile &object, std::string_
     resolveLabelExpressions(log, object, sourceName);
     sortSymbolsLocalFirst(object);
     const uint32_t symbolTable = addSymbolTable(object);
-    addRelocationTables(object, symbolTable, options.relocBase);
+    if (!canNameAllSymbols(object)) {
+        log.report(Log::ERR_GENERAL_STRING("Maximum number of symbols reached for ELF32 relocations. " +
+                                           std::to_string(object.elfSymbols.size()) + " found in file " +
+                                           std::string(sourceName)));
+        return {};
+    }
+    addRelocationTables(object, symbolTable, static_cast<uint32_t>(options.relocBase));
     const std::vector<uint32_t> nameOffsets = addSectionNames(object);
     if (object.sections.size() >= firstReservedIndex) {
         log.report(Log::ERR_TOO_MANY_SECTIONS(object.sections.size(), sourceName));

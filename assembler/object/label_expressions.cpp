@@ -23,15 +23,15 @@ struct LabelSum {
 };
 
 std::optional<LabelSum::Label> findLabel(const ObjectFile &object, std::string_view name) {
-    int32_t index = object.findLocalSymbol(name);
-    if (index >= 0 && object.localSymbols[index].offset != Symbol::Undefined) {
-        const Symbol &symbol = object.localSymbols[index];
-        return LabelSum::Label{static_cast<uint32_t>(index), true, symbol.sectionIndex, symbol.offset};
+    std::optional<uint32_t> index = object.findLocalSymbol(name);
+    if (index && object.localSymbols[*index].offset != Symbol::Undefined) {
+        const Symbol &symbol = object.localSymbols[*index];
+        return LabelSum::Label{*index, true, symbol.sectionIndex, symbol.offset};
     }
     index = object.findSymbol(name);
-    if (index >= 0 && object.elfSymbols[index].value != ElfSymbol::Undefined) {
-        const ElfSymbol &symbol = object.elfSymbols[index];
-        return LabelSum::Label{static_cast<uint32_t>(index), false, symbol.sectionIndex, symbol.value};
+    if (index && object.elfSymbols[*index].value != ElfSymbol::Undefined) {
+        const ElfSymbol &symbol = object.elfSymbols[*index];
+        return LabelSum::Label{*index, false, symbol.sectionIndex, symbol.value};
     }
     return std::nullopt;
 }

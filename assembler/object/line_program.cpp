@@ -98,7 +98,8 @@ private:
             append8(program_, SetIsa);
             appendUleb128(program_, static_cast<uint32_t>(row.isa));
         }
-        addAdvance(row.line - last_.line, row.address - last_.address);
+        const uint32_t lines = static_cast<uint32_t>(row.line) - static_cast<uint32_t>(last_.line);
+        addAdvance(static_cast<int32_t>(lines), row.address - last_.address);
         last_ = row;
     }
 

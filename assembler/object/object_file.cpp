@@ -12,11 +12,19 @@ bool isHidden(std::string_view name) {
     return name.size() > 2 && name.starts_with(".I");
 }
 
-// What the symbol table has of a name: a leading ".I" only marks it as hidden, and a zero byte ends it.
+// A leading ".I" only marks a name as hidden.
+std::string_view withoutMark(std::string_view name) {
+    return isHidden(name) ? name.substr(2) : name;
+}
+
+// What the symbol table has of a name, which a zero byte ends.
 std::string_view tableName(std::string_view name) {
-    if (isHidden(name))
-        name.remove_prefix(2);
+    name = withoutMark(name);
     return name.substr(0, name.find('\0'));
+}
+
+std::optional<uint32_t> toOptional(uint32_t position) {
+    return position == HashIndex::None ? std::nullopt : std::optional(position);
 }
 
 std::string sectionKey(std::string_view name, uint32_t type) {
@@ -80,14 +88,15 @@ void ObjectFile::makeNoBits() {
     sectionIndex_.emplace(sectionKey(section.name, section.type), currentSection);
 }
 
-int32_t ObjectFile::findSymbol(std::string_view name) const {
+std::optional<uint32_t> ObjectFile::findSymbol(std::string_view name) const {
     name = tableName(name);
-    return static_cast<int32_t>(symbolIndex_.find(
-        StringHash()(name), [&](uint32_t index) { return nameOf(elfSymbols[index]) == name; }));
+    return toOptional(symbolIndex_.find(StringHash()(name),
+                                        [&](uint32_t index) { return nameOf(elfSymbols[index]) == name; }));
 }
 
-int32_t ObjectFile::findLocalSymbol(std::string_view name) const {
-    return static_cast<int32_t>(localSymbolIndex_.find(
+std::optional<uint32_t> ObjectFile::findLocalSymbol(std::string_view name) const {
+    name = withoutMark(name);
+    return toOptional(localSymbolIndex_.find(
         StringHash()(name), [&](uint32_t index) { return localSymbols[index].name == name; }));
 }
 
@@ -98,21 +107,24 @@ bool ObjectFile::isAtFunctionBegin(uint32_t offset) const {
     return begin != functionBegins_.end() && localSymbols[begin->second].offset == offset;
 }
 
-bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
-    const int32_t known = findSymbol(definition.name);
-    if (known < 0) {
-        if (isLocalLabelName(definition.name) || findLocalSymbol(tableName(definition.name)) >= 0)
-            return defineLocalSymbol(log, definition);
+std::optional<uint32_t> ObjectFile::defineSymbol(Log::LogContext &log,
+                                                 const ObjectSymbolDefinition &definition) {
+    const std::optional<uint32_t> known = findSymbol(definition.name);
+    if (!known) {
+        if (isLocalLabelName(definition.name) || findLocalSymbol(definition.name)) {
+            defineLocalSymbol(log, definition);
+            return std::nullopt;
+        }
         addElfSymbol(definition);
-        return true;
+        return static_cast<uint32_t>(elfSymbols.size() - 1);
     }
 
-    ElfSymbol &symbol = elfSymbols[known];
+    ElfSymbol &symbol = elfSymbols[*known];
     if (definition.value == ElfSymbol::Undefined)
-        return true; // declared once more
+        return known; // declared once more
     if (symbol.value != ElfSymbol::Undefined) {
         log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
-        return false;
+        return std::nullopt;
     }
     uint8_t type = definition.type != 0 ? definition.type : symbol.type();
     if (definition.sectionIndex == currentSection && isAtFunctionBegin(definition.value)) {
@@ -124,41 +136,38 @@ bool ObjectFile::defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition
     symbol.value = definition.value;
     symbol.sectionIndex = static_cast<uint16_t>(definition.sectionIndex);
     symbol.setType(type);
-    return true;
+    return known;
 }
 
 ObjectFile::SymbolPlace ObjectFile::referTo(Log::LogContext &log, std::string_view name,
                                             const SourceLocation &location) {
-    if (const int32_t index = findSymbol(name); index >= 0)
-        return {static_cast<uint32_t>(index), false};
-    if (const int32_t index = findLocalSymbol(name); index >= 0)
-        return {static_cast<uint32_t>(index), true};
-    const bool isLocal = !defineSymbol(log, {.name = name, .location = location});
-    const size_t count = isLocal ? localSymbols.size() : elfSymbols.size();
-    return {static_cast<uint32_t>(count - 1), isLocal};
+    if (const std::optional<uint32_t> index = findSymbol(name))
+        return {*index, false};
+    if (const std::optional<uint32_t> index = findLocalSymbol(name))
+        return {*index, true};
+    if (const std::optional<uint32_t> index = defineSymbol(log, {.name = name, .location = location}))
+        return {*index, false};
+    return {static_cast<uint32_t>(localSymbols.size() - 1), true};
 }
 
-// Always false: the symbol doesn't stand in elfSymbols.
-bool ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
-    int32_t index = findLocalSymbol(definition.name);
-    if (index < 0) {
-        index = static_cast<int32_t>(localSymbols.size());
-        localSymbolIndex_.add(StringHash()(definition.name), static_cast<uint32_t>(index));
-        localSymbols.push_back({.name = std::string(definition.name)});
+void ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
+    const std::optional<uint32_t> known = findLocalSymbol(definition.name);
+    const uint32_t index = known.value_or(static_cast<uint32_t>(localSymbols.size()));
+    if (!known) {
+        const std::string_view name = withoutMark(definition.name);
+        localSymbolIndex_.add(StringHash()(name), index);
+        localSymbols.push_back({.name = std::string(name)});
     }
     if (definition.value == Symbol::Undefined)
-        return false;
+        return;
 
     Symbol &symbol = localSymbols[index];
-    if (symbol.offset != Symbol::Undefined) {
-        log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
-        return false;
-    }
+    if (symbol.offset != Symbol::Undefined)
+        return log.report(Log::ERR_DUPLICATE_SYMBOL_DEFINITION(definition.location, definition.name));
     symbol.offset = definition.value;
     symbol.sectionIndex = definition.sectionIndex;
     if (definition.name.find(".Lfunc_begin") != std::string_view::npos)
-        functionBegins_[symbol.sectionIndex] = static_cast<uint32_t>(index);
-    return false;
+        functionBegins_[symbol.sectionIndex] = index;
 }
 
 void ObjectFile::addElfSymbol(const ObjectSymbolDefinition &definition) {

@@ -173,13 +173,14 @@ public:
     // The current section, which has to be empty but for zeros, keeps its size only.
     void makeNoBits();
 
-    // Index in elfSymbols or localSymbols, -1 if there is none. A leading ".I" doesn't count.
-    int32_t findSymbol(std::string_view name) const;
-    int32_t findLocalSymbol(std::string_view name) const;
+    // Index in elfSymbols or localSymbols. A leading ".I" doesn't count.
+    std::optional<uint32_t> findSymbol(std::string_view name) const;
+    std::optional<uint32_t> findLocalSymbol(std::string_view name) const;
     std::string_view nameOf(const ElfSymbol &symbol) const { return symbolNames.c_str() + symbol.nameOffset; }
 
-    // Defines or declares a symbol; true if it stands in elfSymbols. A second definition is reported.
-    bool defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
+    // Defines or declares a symbol, and returns its index in elfSymbols. Nothing if it is local, or if this
+    // is its second definition, which is reported.
+    std::optional<uint32_t> defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
     struct SymbolPlace {
         uint32_t index; // in localSymbols if it is local, else in elfSymbols
         bool isLocal;
@@ -207,7 +208,7 @@ public:
     bool bundleSinceLineRow = true; // set by every bundle written, cleared by every line row
 
 private:
-    bool defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
+    void defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
     void addElfSymbol(const ObjectSymbolDefinition &definition);
     uint32_t addName(std::string_view name);
 

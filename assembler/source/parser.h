@@ -122,9 +122,10 @@ private:
         uint32_t offset;
         uint32_t section;
     };
-    void declareSymbol(std::string_view name, SymbolType type, std::optional<uint8_t> binding,
-                       const SourceLine &line);
-    void declareBinding(std::string_view name, SymbolBinding binding, const SourceLine &line);
+    // Its index in the object's elfSymbols; nothing if it is local.
+    std::optional<uint32_t> declareSymbol(std::string_view name, SymbolType type,
+                                          std::optional<uint8_t> binding, const SourceLine &line);
+    void declareBinding(std::string_view operands, SymbolBinding binding, const SourceLine &line);
     void directiveWeak(std::string_view operands, const SourceLine &line);
     void directiveType(std::string_view operands, const SourceLine &line);
     void directiveSize(std::string_view operands, const SourceLine &line);

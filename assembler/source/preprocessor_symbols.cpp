@@ -77,7 +77,7 @@ void Preprocessor::unsetSymbol(const SourceLine &line) {
 void Preprocessor::declareScope(std::string_view kind, const SourceLine &line) {
     Tokenizer tokens(afterFirstWord(line.text()), {" ,"});
     for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next()) {
-        std::string_view name = token.token();
+        std::string_view name = trim(token.token());
         if (isLocalLabelName(name))
             log_.report(Log::ERR_ILLEGAL_USE_HIDDEN_LABEL(line.location(), name, kind));
         else if (!name.empty())
@@ -98,7 +98,10 @@ void Preprocessor::putScopeDeclarations() {
         const ScopeDeclaration &declaration = scopeDeclarations_[index];
         if (index + 1 < scopeDeclarations_.size() && scopeDeclarations_[index + 1].name == declaration.name)
             continue;
-        text.assign(".").append(declaration.kind).append(" ").append(declaration.name);
+        // Only a name that was quoted can hold what separates names.
+        std::string_view quote = declaration.name.find_first_of(" ,") == std::string_view::npos ? "" : "\"";
+        text.assign(".").append(declaration.kind).append(" ");
+        text.append(quote).append(declaration.name).append(quote);
         declarations.append(declaration.place, texts().addLine(text));
     }
     output_.prepend(declarations);

@@ -9,16 +9,28 @@ constexpr TokenDelimiters nameDelimiters{", "};
 
 } // namespace
 
-void Parser::declareSymbol(std::string_view name, SymbolType type, std::optional<uint8_t> binding,
-                           const SourceLine &line) {
-    object_.defineSymbol(log_, {.name = name, .location = line.location(), .type = type, .binding = binding});
+std::optional<uint32_t> Parser::declareSymbol(std::string_view name, SymbolType type,
+                                              std::optional<uint8_t> binding, const SourceLine &line) {
+    return object_.defineSymbol(
+        log_, {.name = name, .location = line.location(), .type = type, .binding = binding});
 }
 
-// The preprocessor has put these declarations before all others. What they say holds even for a name that
-// ".I" marks as hidden.
-void Parser::declareBinding(std::string_view name, SymbolBinding binding, const SourceLine &line) {
-    declareSymbol(name, NoType, binding, line);
-    object_.elfSymbols[object_.findSymbol(name)].info = static_cast<uint8_t>(binding << 4);
+// The preprocessor has put these declarations before all others, except those that a definition made of
+// something else. What they say holds even for a name that ".I" marks as hidden.
+void Parser::declareBinding(std::string_view operands, SymbolBinding binding, const SourceLine &line) {
+    Tokenizer names(operands, nameDelimiters);
+    for (TokenIterator name = names.begin(); name != names.end(); name.next()) {
+        if (name.token().empty())
+            continue;
+        const std::optional<uint32_t> index = isLocalLabelName(name.token())
+                                                  ? std::nullopt
+                                                  : declareSymbol(name.token(), NoType, binding, line);
+        if (index)
+            object_.elfSymbols[*index].setBinding(binding);
+        else
+            log_.report(Log::ERR_ILLEGAL_USE_HIDDEN_LABEL(line.location(), name.token(),
+                                                          binding == GlobalBinding ? "global" : "local"));
+    }
 }
 
 void Parser::directiveWeak(std::string_view operands, const SourceLine &line) {
@@ -28,8 +40,8 @@ void Parser::directiveWeak(std::string_view operands, const SourceLine &line) {
             continue;
         if (isDotLabelName(name.token()))
             return log_.report(Log::ERR_INVALID_WEAK_SYMBOL(line.location(), name.token()));
-        if (int32_t index = object_.findSymbol(name.token()); index >= 0)
-            object_.elfSymbols[index].setBinding(WeakBinding);
+        if (const std::optional<uint32_t> index = object_.findSymbol(name.token()))
+            object_.elfSymbols[*index].setBinding(WeakBinding);
         else
             declareSymbol(name.token(), NoType, WeakBinding, line);
     }
@@ -46,8 +58,8 @@ void Parser::directiveType(std::string_view operands, const SourceLine &line) {
     if (typeName != "@function" && typeName != "@object")
         return log_.report(Log::ERR_INVALID_TYPE_ATTRIB(line.location(), typeName));
     SymbolType type = typeName == "@function" ? FunctionType : ObjectType;
-    if (int32_t index = object_.findSymbol(name); index >= 0)
-        object_.elfSymbols[index].setType(type);
+    if (const std::optional<uint32_t> index = object_.findSymbol(name))
+        object_.elfSymbols[*index].setType(type);
     else
         declareSymbol(name, type, std::nullopt, line);
 }
@@ -58,14 +70,14 @@ void Parser::directiveSize(std::string_view operands, const SourceLine &line) {
     expression.remove_prefix(std::min(expression.find_first_not_of(" ,"), expression.size()));
     if (name.empty())
         return log_.report(Log::ERR_INVALID_SYNTAX(line.location()));
-    if (object_.findSymbol(name) < 0)
+    if (!object_.findSymbol(name))
         declareSymbol(name, NoType, std::nullopt, line);
     if (expression.empty())
         return log_.report(Log::ERR_INVALID_SYNTAX(line.location()));
     std::optional<uint32_t> size = evaluateSize(expression, line);
     // The size of a local label is written nowhere.
-    if (int32_t index = object_.findSymbol(name); size && index >= 0)
-        object_.elfSymbols[index].size = *size;
+    if (const std::optional<uint32_t> index = object_.findSymbol(name); size && index)
+        object_.elfSymbols[*index].size = *size;
 }
 
 std::optional<uint32_t> Parser::evaluateSize(std::string_view expression, const SourceLine &line) {
@@ -106,13 +118,13 @@ std::optional<Parser::Address> Parser::resolveSymbolValue(std::string_view name,
     if (name == ".")
         return Address{object_.location(), object_.currentSection};
     if (isLocalLabelName(name)) {
-        int32_t index = object_.findLocalSymbol(name);
-        if (index >= 0 && object_.localSymbols[index].offset != Symbol::Undefined)
-            return Address{object_.localSymbols[index].offset, object_.localSymbols[index].sectionIndex};
+        const std::optional<uint32_t> index = object_.findLocalSymbol(name);
+        if (index && object_.localSymbols[*index].offset != Symbol::Undefined)
+            return Address{object_.localSymbols[*index].offset, object_.localSymbols[*index].sectionIndex};
     } else {
-        int32_t index = object_.findSymbol(name);
-        if (index >= 0 && object_.elfSymbols[index].value != ElfSymbol::Undefined)
-            return Address{object_.elfSymbols[index].value, object_.elfSymbols[index].sectionIndex};
+        const std::optional<uint32_t> index = object_.findSymbol(name);
+        if (index && object_.elfSymbols[*index].value != ElfSymbol::Undefined)
+            return Address{object_.elfSymbols[*index].value, object_.elfSymbols[*index].sectionIndex};
     }
     log_.report(Log::ERR_SYMBOL_NOT_DEFINED(line.location(), name));
     return std::nullopt;

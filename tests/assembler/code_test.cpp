@@ -1,6 +1,8 @@
+#include "assembler/analyzer/analyzer.h"
 #include "assembler/code/bundle_layout.h"
 #include "assembler/code/kalmira2_assembler.h"
 #include "assembler/code/keyword_operands.h"
+#include "assembler/code/parsed_instruction.h"
 #include "assembler/code/stall_check.h"
 #include "assembler/text/line_list.h"
 
@@ -20,10 +22,13 @@ std::string hexadecimal(uint8_t byte) {
 // look-ahead.
 class Assembly {
 public:
-    explicit Assembly(std::string_view chip, AsmOptions options = {}) : options_(std::move(options)) {
+    explicit Assembly(std::string_view chip, AsmOptions options = {}, bool hasTimings = false)
+        : options_(std::move(options)) {
         options_.chipVersion = parseChipVersion(chip);
         options_.noAnalyzer = true;
         platform_.emplace(makePlatform(*options_.chipVersion, options_.forceDelaySlots));
+        if (hasTimings)
+            analyzer_.emplace(*options_.chipVersion, std::nullopt);
         log_.showAllWarnings = true;
         Section text;
         text.type = CodeSection;
@@ -32,7 +37,8 @@ public:
     }
 
     Assembly &operator<<(std::string_view source) {
-        Kalmira2Assembler assembler(log_, *platform_, object_, section_, nullptr, options_);
+        Kalmira2Assembler assembler(log_, *platform_, object_, section_, analyzer_ ? &*analyzer_ : nullptr,
+                                    options_);
         std::istringstream lines{std::string(source)};
         LineList list;
         uint32_t number = 0;
@@ -65,6 +71,7 @@ public:
 private:
     AsmOptions options_;
     std::optional<AsmPlatform> platform_;
+    std::optional<Analyzer> analyzer_;
     std::ostringstream messages_;
     Log::LogContext log_{messages_};
     ObjectFile object_;
@@ -168,6 +175,12 @@ TEST(Code, KeywordsHaveTheirNumbers) {
     EXPECT_EQ(parseTrfRegister("t31", firstGenerationRegisters), 31);
     EXPECT_EQ(parseTrfRegister("b_lbeg", firstGenerationRegisters), 1);
     EXPECT_EQ(parseTrfRegister("T32", firstGenerationRegisters), none);
+}
+
+TEST(Code, InstructionsThatOneChipLacks) {
+    check({{"kt7310", "PEU.PVV8 EQ",
+            "C5 1B 08 " + warning(22, "Instruction PEU.PVV8 is not supported on kt7310")},
+           {"kt7x5x", "PEU.PVV8 EQ", "C5 1B 08 "}});
 }
 
 TEST(Code, LinesAreCutIntoPipes) {
@@ -298,6 +311,84 @@ TEST(Code, NopsAreCompressedAsFarAsTheRunAllowsIt) {
     check({{"6540xx", "NOP 3\nBRU.BRA 5\nNOP 3", "20 C7 05 00 00 07 07 07 "}}, options);
 }
 
+void checkWithTimings(std::initializer_list<Case> cases) {
+    for (const Case &test : cases)
+        EXPECT_EQ((Assembly(test.chip, {}, true) << test.source).result(), test.result) << test.source;
+}
+
+TEST(Code, ResultsAreWaitedFor) {
+    const auto late = [](int cycles, int line) {
+        return warning(40,
+                       "There are side effects after delay slots, remaining latency cycles: " +
+                           std::to_string(cycles),
+                       line);
+    };
+    checkWithTimings({
+        {"6540xx", "SAU.MUL.I32 I1, I2, I3\nNOP SYNC\nNOP SYNC", "3C 44 84 01 10 "},
+        {"6540xx", "LSU0.LD.32 I1, I2\nSAU.MUL.I32 I1, I2, I3\nNOP\nNOP SYNC",
+         "82 1D 04 01 3C 44 84 01 07 30 "},
+        // The times that a bundle is repeated count, unless they depend on a condition.
+        {"6540xx", "LSU0.LD.32 I1, I2\nBRU.RPIM 3 || IAU.ADD I4, I5, I6\nNOP SYNC",
+         "82 1D 04 01 AE 1C A0 10 03 18 00 20 "},
+        {"6540xx", "LSU0.LD.32 I1, I2\nBRU.RPIM 3 || PEU.PC1I EQ || IAU.ADD I4, I5, I6\nNOP SYNC",
+         "82 1D 04 01 AE 9C A0 10 03 18 00 19 40 "},
+        {"6540xx", "LSU0.LD.32 I1, I2\nBRU.RPIM 0 || IAU.ADD I4, I5, I6\nNOP SYNC", // 15 times
+         "82 1D 04 01 AE 1C A0 10 03 00 00 "},
+        // Without a timing, the longest there is.
+        {"6540xx", "LSU0.STI.16.F16.U8 I1, I2\nNOP SYNC",
+         "42 14 C4 0B D0 " + warning(35, "Implementation limitation: instruction LSU0.STI.16.F16.U8 not "
+                                         "configured in analyzer table")},
+        // Two cycles are left of the delay slots, then one.
+        {"6540xx", "BRU.JMP I1\nNOP 3\nSAU.MUL.I32 I1, I2, I3", "47 09 00 20 3C 44 84 01 "},
+        {"6540xx", "BRU.JMP I1\nNOP 4\nSAU.MUL.I32 I1, I2, I3", "47 09 00 30 3C 44 84 01 " + late(2, 3)},
+        {"6540xx", "BRU.JMP I1\nNOP 6\nSAU.MUL.I32 I1, I2, I3", "47 09 01 50 3C 44 84 01 "},
+        {"6540xx", "BRU.JMP I1 || LSU0.LD.32 I1, I2", "CE 42 1D 04 01 09 00 "},
+        {"8120xx", "BRU.JMP I1 || LSU0.LD.32 I1, I2", "CE 41 3D 88 03 09 00 " + late(8, 1)},
+    });
+}
+
+TEST(Code, InstructionsThatExcludeEachOther) {
+    const auto conflict = [](std::string_view second, std::string_view first) {
+        return error("Instruction " + std::string(second) +
+                     " is conflicting: \n This instruction cannot be combined with a " + std::string(first) +
+                     " instruction at line 1.");
+    };
+    const std::string useless =
+        warning(43, "LSU0.SWZMC8.H has no effect in pipe. There is no CMU operation with VRF input");
+    checkWithTimings({
+        {"6540xx", "CMU.CP.32 I1, I2 || LSU0.SWZMC8.H [7531], [ZZVV]",
+         "E4 2C 02 08 AE 59 5F 0A " + conflict("LSU0.SWZMC8.H", "CMU.CP.32")},
+        {"kt7x5x", "VAU.ABS.F16 V1, V2 || SAU.ABS.F16 I1, I2",
+         "3E 82 52 04 26 45 60 " + conflict("SAU.ABS.F16", "VAU.ABS.F16")},
+        {"6540xx", "VAU.ABS.F16 V1, V2 || SAU.ABS.F16 I1, I2", "3E 82 52 04 26 45 60 "},
+        // What a swizzle rearranges has to be there, and to come from a vector register.
+        {"6540xx", "LSU0.SWZMC8.H [7531], [ZZVV] || CMU.CMVV.I32 V1, V2", "E4 12 04 01 AE 59 5F 0A "},
+        {"6540xx", "LSU0.SWZMC8.H [7531], [ZZVV] || CMU.CMII.I32 I1, I2",
+         "E4 10 04 01 AE 59 5F 0A " + useless},
+        {"6540xx", "LSU0.SWZMC8.H [7531], [ZZVV] || VAU.ABS.F16 V1, V2",
+         "E2 52 04 E6 9A F5 A5 00 " + useless},
+    });
+}
+
+TEST(Code, LanesThatAnInstructionTouches) {
+    const struct {
+        uint64_t classFlags;
+        std::string_view operands;
+        uint16_t lanes;
+    } cases[] = {
+        {tables::LaneSet, "0x81", 0xC003},
+        {tables::LaneSet, "x", 0xFFFF},
+        {tables::LanePattern, "V1, V2, [DDEE]", 0x00FF},
+        {tables::LanePattern, "V1, V2, [EDEd]", 0xF0FF},
+        {tables::LanePattern, "V1, V2", 0xFFFF},
+        {tables::LaneNumber, "V4.3, I1", 0x00C0},
+        {tables::LaneNumber, "", 0xFFFF},
+        {0, "0x81", 0xFFFF},
+    };
+    for (const auto &[classFlags, operands, lanes] : cases)
+        EXPECT_EQ(laneMaskOf(classFlags, Operands(operands)), lanes) << operands;
+}
+
 TEST(Code, BundlesEndWhereALabelCanBeFetchedAtOnce) {
     const std::string zeros = "00 00 00 00 00 00 00 00 00 00 ";
     AsmOptions options;
@@ -319,6 +410,34 @@ TEST(Code, BundlesEndWhereALabelCanBeFetchedAtOnce) {
     check({{"6540xx", "BRU.JMP I3\n.lalign", "47 19 00 "},
            {"6540xx", "BRU.JMP I3\n.ealign 5", "0F 00 10 19 00 "}},
           options);
+}
+
+TEST(Code, FirstChipsPadLess) {
+    const std::string wide = "IAU.ADD I1, I2, I3 || LSU0.LD.32 I4, I5 || LSU1.LD.32 I6, I7 || "
+                             "VAU.ADD.F32 V1, V2, V3 || SAU.ADD.F32 I8, I9, I10 || PEU.PC1I EQ";
+    const struct {
+        std::string_view chip;
+        int offset;
+        std::string bundle;
+        bool isAligned;
+    } cases[] = {
+        {"kt7x5x", 13, "IAU.ADD I1, I2, I3", true},
+        {"kt7x5x", 14, "IAU.ADD I1, I2, I3", false},
+        {"6540xx", 14, "IAU.ADD I1, I2, I3", true},
+        {"kt7x5x", 1, wide, true},
+        {"kt7x5x", 0, wide, false},
+        {"6540xx", 0, wide, true},
+    };
+    for (const auto &[chip, offset, bundle, isAligned] : cases) {
+        std::string source;
+        for (int i = 0; i != offset; ++i)
+            source += "NOP\n";
+        Assembly code(chip);
+        code << source + bundle + "\n.lalign";
+        const size_t size = code.object().sections[1].data.size();
+        EXPECT_EQ(size % 16 == 0, isAligned) << chip << " " << offset << ": " << size;
+        EXPECT_EQ(code.object().sections[1].alignment, isAligned ? 16u : 0u) << chip << " " << offset;
+    }
 }
 
 TEST(Code, CodeBehindALabelCanStall) {
@@ -367,13 +486,20 @@ TEST(Code, AliasesWaitForTheirTarget) {
                                  warning(41, "Unused \"@third = x\"", 5) +
                                  warning(41, "Unused \"@none = y\"", 9));
     for (const char *name : {"x", "first", "far", "late"}) {
-        const int32_t index = code.object().findSymbol(name);
-        ASSERT_GE(index, 0) << name;
-        const ElfSymbol &symbol = code.object().elfSymbols[static_cast<size_t>(index)];
+        const std::optional<uint32_t> index = code.object().findSymbol(name);
+        ASSERT_TRUE(index) << name;
+        const ElfSymbol &symbol = code.object().elfSymbols[*index];
         EXPECT_EQ(symbol.value, 4u) << name;
         EXPECT_EQ(symbol.sectionIndex, 1) << name;
         EXPECT_EQ(symbol.info, 0x10) << name;
     }
+}
+
+TEST(Code, AnAliasCanBeGivenAgainForTheSameTarget) {
+    const std::string labels = "x:\ny:\n";
+    check({{"6540xx", "@a = x\n" + labels + "@a = x\n@.La = x\n@.La = x", ""},
+           {"6540xx", labels + "@a = x\n@a = y", error("Duplicate symbol definition: a", 4)},
+           {"6540xx", labels + "@y = x", error("Duplicate symbol definition: y", 3)}});
 }
 
 TEST(Code, LabelsWithoutANameAreRefused) {
@@ -386,11 +512,11 @@ TEST(Code, LabelsBecomeSymbols) {
     EXPECT_EQ(code.result(), "07 30 82 1A 00 00 " + error("Label name already defined as label", 8) +
                                  error("Label name can't be a keyword", 9));
     const ObjectFile &object = code.object();
-    const ElfSymbol &function = object.elfSymbols[static_cast<size_t>(object.findSymbol("f"))];
+    const ElfSymbol &function = object.elfSymbols[object.findSymbol("f").value()];
     EXPECT_EQ(function.value, 1u);
     EXPECT_EQ(function.size, 5u);
     EXPECT_EQ(function.info, 0x12);
-    EXPECT_EQ(object.elfSymbols[static_cast<size_t>(object.findSymbol("later"))].value, 6u);
+    EXPECT_EQ(object.elfSymbols[object.findSymbol("later").value()].value, 6u);
 }
 
 } // namespace

@@ -36,6 +36,8 @@ constexpr Sample samples[] = {
     {"kt7310", "VAU.ACCNZ.F16 V7", "1:1 1:1 1:1 2:1 1:0 5:7 13:2323"},
     {"kt7x8x", "BRU.RFB16.Z 3", "24:0x01D347"},
     {"kt7x8x", "CMU.SHLVEC V1, V2, 3", "1:0 2:1 1:1 5:3 5:0 5:1 5:2 12:2241"},
+    {"kt7x8x", "LSU0.CINVAL_ALL", "7:0 4:6 5:0 12:1858"},
+    {"6130xx", "LSU0.CINVAL_ALL", "7:0 4:14 5:0 12:1858"},
     {"6130xx", "CMU.CMPI I5, 100", "36:0xC85AC1"},
     {"6130xx", "CMU.CMASK V1, I2, 3", "24:0xC22841"},
     {"6130xx", "CMU.CMZ.I32 5", "24:0x065041"},

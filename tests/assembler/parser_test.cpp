@@ -39,7 +39,7 @@ struct Assembled {
                              [name](const Section &section) { return section.name == name; });
     }
     const ElfSymbol &symbol(std::string_view name) const {
-        return object.elfSymbols[object.findSymbol(name)];
+        return object.elfSymbols[object.findSymbol(name).value()];
     }
 };
 
@@ -181,6 +181,7 @@ TEST(Parser, References) {
         {".byte .L2-.L1, 5\n.longlong a", "0/8:.L2-.L1+0 2/64:a+0 ", 10},
         {".long sym - 4", "0/32:sym - 4+0 ", 4},
         {".word .I, .Ia", "0/32:.I+0 4/32:a+0 ", 8},
+        {".word .La, .I.La", "0/32:.La+0 4/32:.La+0 ", 8},
         // A zero byte ends a name.
         {{".word \"a\0b\"", 11}, "0/32:\"a+0 ", 4},
     };
@@ -270,6 +271,17 @@ TEST(Parser, Symbols) {
     EXPECT_EQ(describe("f"), (Expected{0, 0, FunctionType, GlobalBinding}));
     EXPECT_EQ(describe("g"), (Expected{0, 0, NoType, GlobalBinding}));
 
+    // A definition brings declarations past the preprocessor, and to where there are labels already.
+    AsmOptions options;
+    options.definitions = {{"EXPORT", ".global"}};
+    result = assemble("EXPORT .La, f, g\n.code\n.Lb:\n.type f, @function\nEXPORT f .I.Lb", options);
+    EXPECT_EQ(result.messages,
+              "Confusing symbol declaration .La as both global and auto-hidden at line 1\n"
+              "Confusing symbol declaration .I.Lb as both global and auto-hidden at line 5\n");
+    EXPECT_EQ(describe("f"), (Expected{ElfSymbol::Undefined, 0, FunctionType, GlobalBinding}));
+    EXPECT_EQ(describe("g"), (Expected{ElfSymbol::Undefined, 0, NoType, GlobalBinding}));
+    EXPECT_EQ(assemble(".local \"a b\"").symbol("a b").binding(), LocalBinding);
+
     check({
         {".global u\n.data d\na:\n.data e\nb:\n.size a\n.size a, b - a\n.size a, q - a\n.size a, 4*4\n"
          ".size a, u - a",
@@ -281,6 +293,8 @@ TEST(Parser, Symbols) {
          "Invalid weak symbol name.Lx at line 1\nInvalid syntax at line 2\n"
          "Invalid type attribute 'function' at line 3\nInvalid .alias arguments at line 4\n"
          "Invalid syntax at line 5\n"},
+        {".global \" .Lx\", \" \"\n.code\n.Lx:", "",
+         "Confusing symbol declaration .Lx as both global and auto-hidden at line 1\n"},
     });
 }
 

@@ -3,9 +3,25 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <malloc.h>
+#include <sys/mman.h>
 #include <thread>
 
+// Only there with the sanitizer, which keeps freed memory for a while.
+extern "C" [[gnu::weak]] int __asan_address_is_poisoned(const volatile void *address);
+
 namespace {
+
+constexpr uintptr_t pageSize = 4096;
+
+// For memory of many pages.
+bool isFreed(const char *memory) {
+    if (__asan_address_is_poisoned)
+        return __asan_address_is_poisoned(memory) != 0;
+    unsigned char residence;
+    const uintptr_t page = (reinterpret_cast<uintptr_t>(memory) + pageSize) / pageSize * pageSize;
+    return mincore(reinterpret_cast<void *>(page), pageSize, &residence) != 0;
+}
 
 class ProcessTest : public testing::Test {
 protected:
@@ -68,6 +84,22 @@ TEST_F(ProcessTest, BuffersComeTogetherOrNotAtAll) {
     EXPECT_EQ(library.process(3, arguments, "", 0, &object, &objectSize, &log, &logSize), 0);
     EXPECT_EQ(log, nullptr) << "nothing to say";
     EXPECT_EQ(logSize, 0u);
+}
+
+TEST_F(ProcessTest, ObjectsStayUntilAllAreFreed) {
+    const char *const arguments[] = {"orvaAsm", "--cv", "6540xx"};
+    constexpr std::string_view source = ".data\n.fill 1000000";
+    mallopt(M_MMAP_THRESHOLD, 500'000); // so that the system gets back what is freed
+    const char *objects[2] = {};
+    for (const char *&object : objects) {
+        uint64_t size = 0;
+        EXPECT_EQ(
+            library.process(3, arguments, source.data(), source.size(), &object, &size, nullptr, nullptr), 0);
+        EXPECT_GT(size, 1'000'000u);
+    }
+    EXPECT_FALSE(isFreed(objects[0]) || isFreed(objects[1]));
+    library.freeResults();
+    EXPECT_TRUE(isFreed(objects[0]) && isFreed(objects[1]));
 }
 
 TEST_F(ProcessTest, SectionsEndWhereTheReservedIndexesBegin) {

@@ -4,6 +4,8 @@ RUN: rm -rf %t && mkdir -p %t/out && cd %t && cp %s a.s && cp %s b.s && cp %s in
 RUN: orvaAsm --cv 6540xx a.s b.s && test -s a.o && test -s b.o
 RUN: orvaAsm --cv 6540xx a.s -o out && test -s out/a.o
 RUN: orvaAsm --cv 6540xx a.s -o "out\\c.o" && test -s out/c.o
+RUN: echo .byte 1 >> b.s && orvaAsm --cv 6540xx a.s b.s -o:out/first.o -o:out/second.o
+RUN: cmp out/first.o a.o && orvaAsm --cv 6540xx b.s && cmp out/second.o b.o && not cmp a.o b.o && cp a.s b.s
 RUN: orvaAsm --cv 6540xx - < a.s && test -s ./-.o
 
 An input is neither written over nor deleted.

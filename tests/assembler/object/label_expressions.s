@@ -5,8 +5,9 @@ RUN: llvm-readelf -r -x .data %t.o | FileCheck %s
 CHECK:      .rela.data
 CHECK:      0000000c {{.*}} R_RISCV_32 {{.*}} .text + 0
 CHECK-NEXT: 00000010 {{.*}} R_RISCV_32 {{.*}} .text + c
+CHECK-NEXT: 00000014 {{.*}} R_RISCV_32 {{.*}} .text - 7ffffff9
 CHECK:      0x00000000 08000000 0a000000 f8ffffff 00000000
-CHECK-NEXT: 0x00000010 00000000 08
+CHECK-NEXT: 0x00000010 00000000 00000000 08
 
 RUN: sed -e 's/^#DEF//' %s > %t.undefined.s
 RUN: not orvaAsm --cv 6540xx -a %t.undefined.s 2>&1 | FileCheck %s --check-prefix=UNDEFINED
@@ -23,7 +24,7 @@ BAD-NOT: ERROR
 .data .data
 .Ltable:
 .word .L2-.L1, .L2-.L1+2, .L1-.L2
-.word .L2-8, .L2+4
+.word .L2-8, .L2+4, .L2+2147483647
 .byte .L2-.L1
 #DEF.word .L1-.Lmissing
 #BAD.byte .L2-.L1+248

@@ -94,6 +94,21 @@ TEST(Timings, AreFoundFromTheShortestFormat) {
     EXPECT_TRUE(findAnalyzerEntries(TimingTableId::CV6470xx, "BRU.SW").empty());
 }
 
+// The uses of operands stand in the order of the operands, and an instruction writes its first ones.
+TEST(Timings, HaveWrittenOperandsFirst) {
+    for (TimingTableId table : {TimingTableId::KT7xxx, TimingTableId::KT7x8x, TimingTableId::CV6470xx,
+                                TimingTableId::CV8120xx, TimingTableId::CV9240xx})
+        for (const AnalyzerEntry &entry : analyzerEntries(table)) {
+            bool isReadBefore = false;
+            for (size_t i = 0; i < entry.useCount() && entry.use(i).first < 0; ++i) {
+                isReadBefore |= entry.use(i).kind == UseKind::Read;
+                EXPECT_FALSE(isReadBefore && entry.use(i).kind == UseKind::Write) << entry.mnemonic();
+            }
+        }
+    for (const AnalyzerEntry &store : findAnalyzerEntries(TimingTableId::CV6470xx, "LSU1.STA.64"))
+        EXPECT_EQ(store.use(0).last, 1) << store.format();
+}
+
 TEST(Resources, KeepTheirIds) {
     const struct {
         ResourceFamily family;
