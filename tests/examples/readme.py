@@ -1,5 +1,6 @@
-"""Does what README.md says: writes each C++ program of it to example.cpp, runs the commands of the console block
-that follows, and compares what they print. The folder that it works in looks like the top of the tree."""
+"""Does what a page says: writes each C++ program of it to example.cpp and each VEXLA source to example.s, runs the
+commands of the console blocks, and compares what they print. The folder that it works in looks like the top of the
+tree."""
 import difflib
 import pathlib
 import re
@@ -7,7 +8,7 @@ import shutil
 import subprocess
 import sys
 
-top, built, work = (pathlib.Path(argument).resolve() for argument in sys.argv[1:])
+top, built, work, page = (pathlib.Path(argument).resolve() for argument in sys.argv[1:])
 
 
 def make_work_folder():
@@ -33,15 +34,15 @@ def run_console(block):
 
 
 make_work_folder()
-blocks = re.findall(r"^```(cpp|console)\n(.*?)^```$", (top / "README.md").read_text(), re.M | re.S)
+blocks = re.findall(r"^```(cpp|asm|console)\n(.*?)^```$", page.read_text(), re.M | re.S)
 if not blocks:
-    sys.exit("README.md has no examples")
+    sys.exit(f"{page} has no examples")
 failed = False
 for kind, block in blocks:
-    if kind == "cpp":
-        (work / "example.cpp").write_text(block)
+    if kind != "console":
+        (work / ("example.cpp" if kind == "cpp" else "example.s")).write_text(block)
         continue
-    difference = list(difflib.unified_diff(block.splitlines(), run_console(block).splitlines(), "README.md",
+    difference = list(difflib.unified_diff(block.splitlines(), run_console(block).splitlines(), str(page),
                                            "really", lineterm=""))
     print("\n".join(difference))
     failed |= bool(difference)
