@@ -3,6 +3,7 @@
 
 #include "dxil_frontend/DxilCall.h"
 #include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/FastMath.h"
 #include "dxil_frontend/LoweringReport.h"
 
 #include <algorithm>
@@ -66,6 +67,7 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     m_resourceMap.clear();
     const llvm::AttributeMask outdated = outdatedAttributes();
     function.removeFnAttrs(outdated);
+    RestrictFastMath(function);
     std::vector<llvm::CallInst *> pendingCalls;
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
         auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
@@ -73,8 +75,6 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
             pendingCalls.push_back(call);
         else if (call)
             call->removeFnAttrs(outdated);
-        else if (instruction.isBinaryOp() && instruction.getType()->isDoubleTy())
-            instruction.copyFastMathFlags(llvm::FastMathFlags());
     }
     // A handle's block can stand behind the block that uses it.
     std::ranges::stable_partition(
