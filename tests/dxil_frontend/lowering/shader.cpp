@@ -109,8 +109,9 @@ std::string ShaderText::text() const {
 !0 = !{i32 1, i32 2}
 !1 = !{!"cs", i32 6, i32 2}
 !2 = !{void ()* @)" +
-           entry + R"(, !"main", null, !3, !{i32 0, i64 16, i32 4, !{)" + groupSize + "}}}\n!3 = !{" +
-           list(views) + ", " + list(buffers) + ", " + list(constants) + ", null}\n";
+           entry + R"(, !"main", null, !3, !{i32 0, i64 )" + std::to_string(flags) + ", i32 4, !{" +
+           groupSize + "}}}\n!3 = !{" + list(views) + ", " + list(buffers) + ", " + list(constants) +
+           ", null}\n";
 }
 
 LoweredShader::LoweredShader(const ShaderText &shader, const std::vector<RootParameter> &parameters,
