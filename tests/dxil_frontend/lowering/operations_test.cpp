@@ -1,3 +1,4 @@
+#include "dxil_frontend/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
@@ -279,6 +280,21 @@ TEST(Operations, GiveTheirExactResults) {
             else
                 EXPECT_EQ(result, expected.bits) << operation.name << std::hex << " 0x" << result;
         }
+}
+
+TEST(Operations, TakeTheirNumberOfOperands) {
+    auto expectFailure = [](const Operation &operation) {
+        const std::vector<RootParameter> views = {RootParameter::view(D3D12_RESOURCE_UAV, 0),
+                                                  RootParameter::view(D3D12_RESOURCE_UAV, 1)};
+        EXPECT_THROW(LoweredShader(OperationsShader({operation}).text(), views), LoweringError)
+            << operation.name << " with " << operation.operands.size();
+    };
+    for (Operation operation : operations) {
+        operation.operands.push_back(operation.operands.back());
+        expectFailure(operation);
+        operation.operands.resize(operation.operands.size() - 2);
+        expectFailure(operation);
+    }
 }
 
 TEST(Operations, DoublesAreNeverRearranged) {

@@ -87,6 +87,7 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
 void DXILLoweringPass::lowerDXILOpInst(llvm::CallInst *call) {
     builder->SetInsertPoint(call);
     try {
+        CheckOperandCount(call, opcodeOf(call));
         LowerOperation(call, opcodeOf(call));
     } catch (const LoweringError &error) {
         throw LoweringError((call->getFunction()->getName() + ": " + call->getCalledFunction()->getName() +
