@@ -6,6 +6,9 @@
 #include <bit>
 #include <cmath>
 
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Operator.h>
+
 namespace {
 
 // A value in the type's own bits.
@@ -51,6 +54,7 @@ const std::vector<Operation> operations = {
     {6, "FAbs", {f32(-2.5)}, {f32(2.5)}},
     {6, "FAbs", {f64(-2.5)}, {f64(2.5)}},
     {7, "Saturate", {f32(-0.5)}, {f32(0)}},
+    {7, "Saturate", {f32(0.25)}, {f32(0.25)}},
     {7, "Saturate", {f32(1.5)}, {f32(1)}},
     {7, "Saturate of NaN", {f32(NAN)}, {f32(0)}},
     {8, "IsNaN", {f32(NAN)}, {i1(true)}},
@@ -120,7 +124,7 @@ const std::vector<Operation> operations = {
 
     {41, "IMul", {i32(-1), i32(-1)}, {i32(0), i32(1)}},
     {42, "UMul", {i32(-1), i32(-1)}, {i32(0xFFFFFFFE), i32(1)}},
-    {43, "UDiv", {i32(17), i32(5)}, {i32(3), i32(2)}},
+    {43, "UDiv", {i32(-17), i32(5)}, {i32(858993455), i32(4)}},
     {44, "UAddc", {i32(-1), i32(1)}, {i32(0), i1(true)}},
     {44, "UAddc", {i32(5), i32(0)}, {i32(5), i1(false)}},
     {45, "USubb", {i32(0), i32(1)}, {i32(-1), i1(true)}},
@@ -137,7 +141,7 @@ const std::vector<Operation> operations = {
     {52, "Ubfe", {i32(8), i32(4), i32(0xF70)}, {i32(0xF7)}},
     {52, "Ubfe of width 0", {i32(0), i32(4), i32(0xF70)}, {i32(0)}},
     {52, "Ubfe past the end", {i32(8), i32(28), i32(0x90000000)}, {i32(9)}},
-    {52, "Ubfe in five bits", {i32(32 + 8), i32(32 + 4), i32(0xF70)}, {i32(0xF7)}},
+    {52, "Ubfe in five bits", {i32(32 + 8), i32(32 + 4), i32(0x12345F70)}, {i32(0xF7)}},
     {53, "Bfi", {i32(4), i32(8), i32(0xA), i32(-1)}, {i32(0xFFFFFAFF)}},
     {53, "Bfi of width 32", {i32(32), i32(8), i32(0xA), i32(5)}, {i32(5)}},
 
@@ -297,20 +301,45 @@ TEST(Operations, TakeTheirNumberOfOperands) {
     }
 }
 
-TEST(Operations, DoublesAreNeverRearranged) {
+TEST(Operations, FastOnesKeepInfinitiesAndNaN) {
     const LoweredShader shader({.body = R"(
-@place = global double 1.0
-define void @main() {
-  %x = load double, double* @place
-  %y = fadd fast double %x, 2.0
-  store double %y, double* @place
+@place = global float 1.0
+@doublePlace = global double 1.0
+declare float @llvm.sqrt.f32(float)
+define void @main() "no-nans-fp-math"="true" "no-infs-fp-math"="true" {
+  %x = load float, float* @place
+  %sum = fadd fast float %x, 2.0
+  %negative = fneg fast float %sum
+  %root = call fast float @llvm.sqrt.f32(float %negative)
+  %isLess = fcmp fast olt float %root, %x
+  br i1 %isLess, label %less, label %end
+less:
+  br label %end
+end:
+  %merged = phi fast float [ %x, %0 ], [ %root, %less ]
+  %chosen = select fast i1 %isLess, float %x, float %merged
+  store float %chosen, float* @place
+  %wide = load double, double* @doublePlace
+  %wideSum = fadd fast double %wide, 2.0
+  store double %wideSum, double* @doublePlace
   ret void
 }
 )"},
                                {});
-    EXPECT_TRUE(llvm::none_of(shader.module->getFunction("main")->front(), [](auto &instruction) {
-        return instruction.isBinaryOp() && instruction.getFastMathFlags().any();
-    }));
+    const llvm::Function &entry = *shader.module->getFunction("main");
+    EXPECT_FALSE(entry.hasFnAttribute("no-nans-fp-math") || entry.hasFnAttribute("no-infs-fp-math"));
+    size_t count = 0;
+    for (const llvm::Instruction &instruction : llvm::instructions(entry))
+        if (llvm::isa<llvm::FPMathOperator>(instruction)) {
+            const llvm::FastMathFlags flags = instruction.getFastMathFlags();
+            EXPECT_FALSE(flags.noNaNs() || flags.noInfs()) << instruction.getOpcodeName();
+            EXPECT_EQ(flags.allowReassoc() && flags.noSignedZeros() && flags.allowReciprocal() &&
+                          flags.allowContract() && flags.approxFunc(),
+                      !instruction.getType()->isDoubleTy())
+                << instruction.getOpcodeName();
+            ++count;
+        }
+    EXPECT_EQ(count, 7u);
 }
 
 } // namespace

@@ -86,9 +86,10 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
 
 void DXILLoweringPass::lowerDXILOpInst(llvm::CallInst *call) {
     builder->SetInsertPoint(call);
+    const DxilOpcode opcode = opcodeOf(call);
     try {
-        CheckOperandCount(call, opcodeOf(call));
-        LowerOperation(call, opcodeOf(call));
+        CheckOperandCount(call, opcode);
+        LowerOperation(call, opcode);
     } catch (const LoweringError &error) {
         throw LoweringError((call->getFunction()->getName() + ": " + call->getCalledFunction()->getName() +
                              ": " + error.what())
