@@ -1,3 +1,4 @@
+#include "dxil_frontend/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
@@ -103,7 +104,7 @@ TEST(Buffers, MinimumPrecisionTakes32Bits) {
     EXPECT_EQ(copyOf(out), (std::vector<float>{INFINITY, 0.5f, -2, 1.0009766f}));
 }
 
-// Of eight 16-bit numbers where they are native, and of four where they have minimum precision.
+// A row of constants has eight native 16-bit numbers, or four of minimum precision.
 TEST(Buffers, ShortConstantsAndIntegers) {
     const std::string body = R"(
 %Shorts = type { i16, i16, i16, i16, i32 }
@@ -131,15 +132,8 @@ define void @main() {
   ret void
 }
 )";
-    // The upper half of 6.0f is 2.375 as a half.
-    const uint32_t constants[] = {1,
-                                  2,
-                                  3,
-                                  4,
-                                  0,
-                                  std::bit_cast<uint32_t>(6.0f),
-                                  std::bit_cast<uint32_t>(7.0f),
-                                  std::bit_cast<uint32_t>(8.0f)};
+    // The second row is 0, 6, 7 and 8 as floats. The upper half of 6 is 2.375 as a half.
+    const uint32_t constants[] = {1, 2, 3, 4, 0, 0x40C00000, 0x40E00000, 0x41000000};
     struct {
         uint64_t flags;
         std::vector<uint32_t> expected;
@@ -158,6 +152,18 @@ define void @main() {
         runOnce(device, shader, RootTable().constants(constants).view(describe(buffer)));
         EXPECT_EQ(copyOf(buffer), test.expected) << test.flags;
     }
+}
+
+// Whether to widen them with a sign, the program doesn't say.
+TEST(Buffers, IntegersOfMinimumPrecisionAreNotStored) {
+    auto store = [](uint64_t flags) {
+        Copy(R"(
+  call void @dx.op.bufferStore.i16(i32 69, %Handle %out, i32 0, i32 undef, i16 1, i16 undef, i16 undef, i16 undef, i8 1)
+)",
+             rawBuffer(0), rawBuffer(1), flags);
+    };
+    EXPECT_THROW(store(minimumPrecision), LoweringError);
+    EXPECT_NO_THROW(store(minimumPrecision | nativePrecision));
 }
 
 TEST(Buffers, StructuredBufferAndItsDimensions) {

@@ -36,7 +36,7 @@ llvm::Type *checkElement(llvm::Type *type) {
     return type;
 }
 
-// Types of minimum precision: the program computes with 16 bits, where the hardware may take more.
+// Whether the shader asks for 16 bits at the least, and not for exactly 16.
 bool hasMinimumPrecision(const EntryPointRecord &entry) {
     constexpr uint32_t minimumPrecision = 0x20, nativePrecision = 0x800000;
     return llvm::any_of(entry.properties, [](const EntryProperty &property) {
@@ -95,7 +95,7 @@ llvm::Value *loadComponents(IrBuilder &builder, const Components &components, ll
 
 } // namespace
 
-// Values of minimum precision fill 32 bits there.
+// Values of minimum precision take 32 bits in memory that others share with the shader.
 llvm::Type *DXILLoweringPass::TypeInBuffers(llvm::Type *type) const {
     if (!(type->isHalfTy() || type->isIntegerTy(16)) || !hasMinimumPrecision(EntryPoint.front()))
         return type;
