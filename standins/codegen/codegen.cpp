@@ -83,6 +83,9 @@ std::string compileToObject(llvm::Module &module) {
     module.setTargetTriple(triple);
     for (llvm::GlobalValue &value : module.global_values())
         value.setDSOLocal(true);
+    // An estimated reciprocal square root, refined, is no number for 0 and for infinity.
+    for (llvm::Function &function : module)
+        function.addFnAttr("reciprocal-estimates", "none");
     optimise(module, *machine);
     roundHalfOperations(module);
 

@@ -1,3 +1,4 @@
+#include "dxil_frontend/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
@@ -29,8 +30,8 @@ void runOnce(Accelerator &device, const LoweredShader &shader, const RootTable &
 
 class Copy {
 public:
-    Copy(const std::string &code, const std::string &in, const std::string &out)
-        : shader_({.body = copyShader(code), .buffers = {in, out}},
+    Copy(const std::string &code, const std::string &in, const std::string &out, uint64_t flags = 0)
+        : shader_({.body = copyShader(code), .buffers = {in, out}, .flags = flags},
                   {RootParameter::view(uav, 0), RootParameter::view(uav, 1)}) {}
 
     template <typename In, typename Out>
@@ -79,6 +80,90 @@ TEST(Buffers, ShortElementsAndMasks) {
     std::ranges::copy(std::vector<uint16_t>{1, 2, 3, 4}, in.begin());
     copy.run(device, in, out);
     EXPECT_EQ(copyOf(out), (std::vector<uint16_t>{4, 2, 0}));
+}
+
+constexpr uint64_t minimumPrecision = 0x20, nativePrecision = 0x800000;
+
+TEST(Buffers, MinimumPrecisionTakes32Bits) {
+    Copy copy(R"(
+  %read = call %Halves @dx.op.rawBufferLoad.f16(i32 139, %Handle %in, i32 1, i32 4, i8 7, i32 4)
+  %x = extractvalue %Halves %read, 0
+  %y = extractvalue %Halves %read, 1
+  %z = extractvalue %Halves %read, 2
+  call void @dx.op.rawBufferStore.f16(i32 140, %Handle %out, i32 0, i32 undef, half %z, half %y, half %x, half undef, i8 7, i32 4)
+  %one = call %Halves @dx.op.rawBufferLoad.f16(i32 139, %Handle %in, i32 0, i32 12, i8 1, i32 4)
+  %w = extractvalue %Halves %one, 0
+  call void @dx.op.rawBufferStore.f16(i32 140, %Handle %out, i32 12, i32 undef, half %w, half undef, half undef, half undef, i8 1, i32 4)
+)",
+              structuredBuffer(0, 16), rawBuffer(1), minimumPrecision);
+    Accelerator device;
+    std::span<float> in = device.memory().guardedArray<float>(8);
+    std::span<float> out = device.memory().guardedArray<float>(4);
+    std::ranges::copy(std::vector<float>{9, 9, 9, 1.0009765f, 9, -2, 0.5f, 70000}, in.begin());
+    copy.run(device, in, out);
+    EXPECT_EQ(copyOf(out), (std::vector<float>{INFINITY, 0.5f, -2, 1.0009766f}));
+}
+
+// A row of constants has eight native 16-bit numbers, or four of minimum precision.
+TEST(Buffers, ShortConstantsAndIntegers) {
+    const std::string body = R"(
+%Shorts = type { i16, i16, i16, i16, i32 }
+%Row.i16 = type { i16, i16, i16, i16 }
+%Row.f16 = type { half, half, half, half }
+declare %Row.i16 @dx.op.cbufferLoadLegacy.i16(i32, %Handle, i32)
+declare %Row.f16 @dx.op.cbufferLoadLegacy.f16(i32, %Handle, i32)
+declare half @dx.op.cbufferLoad.f16(i32, %Handle, i32, i32)
+declare %Shorts @dx.op.bufferLoad.i16(i32, %Handle, i32, i32)
+define void @main() {
+  %constants = call %Handle @dx.op.createHandle(i32 57, i8 2, i32 0, i32 0, i1 false)
+  %buffer = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %integers = call %Row.i16 @dx.op.cbufferLoadLegacy.i16(i32 59, %Handle %constants, i32 0)
+  %integer = extractvalue %Row.i16 %integers, 2
+  %a = sext i16 %integer to i32
+  %halves = call %Row.f16 @dx.op.cbufferLoadLegacy.f16(i32 59, %Handle %constants, i32 1)
+  %half = extractvalue %Row.f16 %halves, 3
+  %b = fptosi half %half to i32
+  %single = call half @dx.op.cbufferLoad.f16(i32 58, %Handle %constants, i32 24, i32 4)
+  %c = fptosi half %single to i32
+  %shorts = call %Shorts @dx.op.bufferLoad.i16(i32 68, %Handle %buffer, i32 0, i32 undef)
+  %short = extractvalue %Shorts %shorts, 1
+  %d = sext i16 %short to i32
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %buffer, i32 0, i32 undef, i32 %a, i32 %b, i32 %c, i32 %d, i8 15)
+  ret void
+}
+)";
+    // The second row is 0, 6, 7 and 8 as floats. The upper half of 6 is 2.375 as a half.
+    const uint32_t constants[] = {1, 2, 3, 4, 0, 0x40C00000, 0x40E00000, 0x41000000};
+    struct {
+        uint64_t flags;
+        std::vector<uint32_t> expected;
+    } cases[] = {{minimumPrecision, {3, 8, 7, 0xFFFFFFFF}},
+                 {minimumPrecision | nativePrecision, {2, 2, 0, 4}},
+                 {0, {2, 2, 0, 4}}};
+    for (const auto &test : cases) {
+        const LoweredShader shader({.body = body,
+                                    .buffers = {rawBuffer(0)},
+                                    .constants = {constantBuffer(0, 32)},
+                                    .flags = test.flags},
+                                   {RootParameter::constants(0, 8), RootParameter::view(uav, 0)});
+        Accelerator device;
+        std::span<uint32_t> buffer = device.memory().guardedArray<uint32_t>(4);
+        std::ranges::copy(std::vector<uint32_t>{0x40003, 0x5FFFF, 6, 7}, buffer.begin());
+        runOnce(device, shader, RootTable().constants(constants).view(describe(buffer)));
+        EXPECT_EQ(copyOf(buffer), test.expected) << test.flags;
+    }
+}
+
+// Whether to widen them with a sign, the program doesn't say.
+TEST(Buffers, IntegersOfMinimumPrecisionAreNotStored) {
+    auto store = [](uint64_t flags) {
+        Copy(R"(
+  call void @dx.op.bufferStore.i16(i32 69, %Handle %out, i32 0, i32 undef, i16 1, i16 undef, i16 undef, i16 undef, i8 1)
+)",
+             rawBuffer(0), rawBuffer(1), flags);
+    };
+    EXPECT_THROW(store(minimumPrecision), LoweringError);
+    EXPECT_NO_THROW(store(minimumPrecision | nativePrecision));
 }
 
 TEST(Buffers, StructuredBufferAndItsDimensions) {
@@ -155,6 +240,21 @@ TEST(Buffers, ConstantBufferRowsHave16Bytes) {
     const LoweredShader inlined(text, {RootParameter::constants(0, 12), RootParameter::view(uav, 0)});
     runOnce(device, inlined, RootTable().constants(words).view(describe(fromRoot)));
     EXPECT_EQ(copyOf(fromRoot), expected);
+}
+
+TEST(Buffers, AtomicAdditionGivesTheOldValue) {
+    Copy copy(R"(
+  %first = call i32 @dx.op.atomicBinOp.i32(i32 78, %Handle %in, i32 0, i32 4, i32 undef, i32 undef, i32 3)
+  %second = call i32 @dx.op.atomicBinOp.i32(i32 78, %Handle %in, i32 0, i32 4, i32 undef, i32 undef, i32 -1)
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 0, i32 undef, i32 %first, i32 %second, i32 undef, i32 undef, i8 3)
+)",
+              rawBuffer(0), rawBuffer(1));
+    Accelerator device;
+    std::span<uint32_t> in = device.memory().array<uint32_t>(2), out = device.memory().array<uint32_t>(2);
+    in[1] = 10;
+    copy.run(device, in, out);
+    EXPECT_EQ(copyOf(in), (std::vector<uint32_t>{0, 12}));
+    EXPECT_EQ(copyOf(out), (std::vector<uint32_t>{10, 13}));
 }
 
 TEST(Buffers, DescriptorTableWithOffsets) {

@@ -1,9 +1,13 @@
+#include "dxil_frontend/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
 
 #include <bit>
 #include <cmath>
+
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Operator.h>
 
 namespace {
 
@@ -50,15 +54,20 @@ const std::vector<Operation> operations = {
     {6, "FAbs", {f32(-2.5)}, {f32(2.5)}},
     {6, "FAbs", {f64(-2.5)}, {f64(2.5)}},
     {7, "Saturate", {f32(-0.5)}, {f32(0)}},
+    {7, "Saturate", {f32(0.25)}, {f32(0.25)}},
     {7, "Saturate", {f32(1.5)}, {f32(1)}},
     {7, "Saturate of NaN", {f32(NAN)}, {f32(0)}},
     {8, "IsNaN", {f32(NAN)}, {i1(true)}},
+    {8, "IsNaN of infinity", {f32(infinity)}, {i1(false)}},
     {9, "IsInf", {f32(-infinity)}, {i1(true)}},
     {9, "IsInf of NaN", {f32(NAN)}, {i1(false)}},
-    {10, "IsFinite", {f32(1)}, {i1(true)}},
+    {9, "IsInf of a large number", {f32(-3e38f)}, {i1(false)}},
+    {10, "IsFinite", {f32(0x1p-127f)}, {i1(true)}},
+    {10, "IsFinite of infinity", {f32(-infinity)}, {i1(false)}},
     {10, "IsFinite of NaN", {f32(NAN)}, {i1(false)}},
     {11, "IsNormal", {f32(0x1p-126f)}, {i1(true)}},
     {11, "IsNormal of a denormal", {f32(0x1p-127f)}, {i1(false)}},
+    {11, "IsNormal of infinity", {f32(infinity)}, {i1(false)}},
     {11, "IsNormal", {half(0x0400)}, {i1(true)}},
     {12, "Cos", {f32(0.7f)}, {f32(std::cos(0.7f))}},
     {13, "Sin", {f32(0.7f)}, {f32(std::sin(0.7f))}},
@@ -80,22 +89,34 @@ const std::vector<Operation> operations = {
     {23, "Log", {f32(8)}, {f32(3)}},
     {24, "Sqrt", {f64(2)}, {f64(std::sqrt(2.0))}},
     {25, "Rsqrt", {f32(0)}, {f32(infinity)}},
+    {25, "Rsqrt", {f32(16)}, {f32(0.25f)}},
     {26, "Round_ne", {f32(2.5f)}, {f32(2)}},
-    {27, "Round_ni", {f32(-2.5f)}, {f32(-3)}},
-    {28, "Round_pi", {f32(-2.5f)}, {f32(-2)}},
+    {26, "Round_ne", {f32(3.5f)}, {f32(4)}},
+    {27, "Round_ni", {f32(-2.2f)}, {f32(-3)}},
+    {27, "Round_ni", {f32(2.7f)}, {f32(2)}},
+    {28, "Round_pi", {f32(-2.7f)}, {f32(-2)}},
+    {28, "Round_pi", {f32(2.2f)}, {f32(3)}},
     {29, "Round_z", {f32(-2.7f)}, {f32(-2)}},
-    {30, "Bfrev", {i32(1)}, {i32(0x80000000)}},
+    {29, "Round_z", {f32(2.7f)}, {f32(2)}},
+    {30, "Bfrev", {i32(0x12)}, {i32(0x48000000)}},
     {31, "Countbits", {i32(0xF0F)}, {i32(8)}},
     {31, "Countbits", {i64(-1)}, {i32(64)}},
     {32, "FirstbitLo", {i32(8)}, {i32(3)}},
-    {32, "FirstbitLo of 0", {i32(0)}, {i32(32)}},
-    {33, "FirstbitHi", {i32(1)}, {i32(31)}},
+    {32, "FirstbitLo", {i16(0x18)}, {i32(3)}},
+    {32, "FirstbitLo of 0", {i32(0)}, {i32(-1)}},
+    {32, "FirstbitLo of 0", {i16(0)}, {i32(-1)}},
+    {32, "FirstbitLo of 0", {i64(0)}, {i32(-1)}},
+    {33, "FirstbitHi", {i32(0x10001)}, {i32(15)}},
     {33, "FirstbitHi", {i16(1)}, {i32(15)}},
+    {33, "FirstbitHi of 0", {i32(0)}, {i32(32)}},
     {34, "FirstbitSHi", {i32(-1)}, {i32(32)}},
     {34, "FirstbitSHi", {i32(-256)}, {i32(24)}},
+    {34, "FirstbitSHi", {i32(256)}, {i32(23)}},
 
-    {35, "FMax", {f32(1), f32(NAN)}, {f32(1)}},
+    {35, "FMax", {f32(1), f32(-2)}, {f32(1)}},
+    {35, "FMax with NaN", {f32(1), f32(NAN)}, {f32(1)}},
     {36, "FMin", {f32(1), f32(-2)}, {f32(-2)}},
+    {36, "FMin with NaN", {f32(NAN), f32(1)}, {f32(1)}},
     {37, "IMax", {i32(-1), i32(1)}, {i32(1)}},
     {38, "IMin", {i32(-1), i32(1)}, {i32(-1)}},
     {39, "UMax", {i32(-1), i32(1)}, {i32(-1)}},
@@ -103,7 +124,7 @@ const std::vector<Operation> operations = {
 
     {41, "IMul", {i32(-1), i32(-1)}, {i32(0), i32(1)}},
     {42, "UMul", {i32(-1), i32(-1)}, {i32(0xFFFFFFFE), i32(1)}},
-    {43, "UDiv", {i32(17), i32(5)}, {i32(3), i32(2)}},
+    {43, "UDiv", {i32(-17), i32(5)}, {i32(858993455), i32(4)}},
     {44, "UAddc", {i32(-1), i32(1)}, {i32(0), i1(true)}},
     {44, "UAddc", {i32(5), i32(0)}, {i32(5), i1(false)}},
     {45, "USubb", {i32(0), i32(1)}, {i32(-1), i1(true)}},
@@ -112,13 +133,15 @@ const std::vector<Operation> operations = {
     {46, "Fmad", {f32(2), f32(3), f32(4)}, {f32(10)}},
     {47, "Fma rounds twice", {f64(1 + 0x1p-52), f64(1 - 0x1p-52), f64(-1)}, {f64(0)}},
     {48, "IMad", {i32(-2), i32(3), i32(4)}, {i32(-2)}},
-    {50, "Msad", {i32(0x00FF0000), i32(0x01020304), i32(7)}, {i32(7 + 253)}},
+    {49, "UMad", {i32(0x80000001), i32(3), i32(4)}, {i32(0x80000007)}},
+    {50, "Msad", {i32(0x00FF0102), i32(0x0102030B), i32(7)}, {i32(7 + 253 + 2 + 9)}},
     {51, "Ibfe", {i32(8), i32(4), i32(0xF70)}, {i32(-9)}},
     {51, "Ibfe of width 0", {i32(0), i32(4), i32(0xF70)}, {i32(0)}},
     {51, "Ibfe past the end", {i32(8), i32(28 + 32), i32(0x90000000)}, {i32(-7)}},
     {52, "Ubfe", {i32(8), i32(4), i32(0xF70)}, {i32(0xF7)}},
     {52, "Ubfe of width 0", {i32(0), i32(4), i32(0xF70)}, {i32(0)}},
     {52, "Ubfe past the end", {i32(8), i32(28), i32(0x90000000)}, {i32(9)}},
+    {52, "Ubfe in five bits", {i32(32 + 8), i32(32 + 4), i32(0x12345F70)}, {i32(0xF7)}},
     {53, "Bfi", {i32(4), i32(8), i32(0xA), i32(-1)}, {i32(0xFFFFFAFF)}},
     {53, "Bfi of width 32", {i32(32), i32(8), i32(0xA), i32(5)}, {i32(5)}},
 
@@ -133,7 +156,7 @@ const std::vector<Operation> operations = {
      "Dot2AddHalf in half precision",
      {f32(0), half(0x3C01), half(0), half(0x3C01), half(0)},
      {f32(1 + 0x1p-9f)}},
-    {163, "Dot4AddI8Packed", {i32(10), i32(0x01FF0203), i32(0x04050607)}, {i32(10 + 4 - 5 + 12 + 21)}},
+    {163, "Dot4AddI8Packed", {i32(10), i32(0x01FF0203), i32(0x04FB0687)}, {i32(10 + 4 + 5 + 12 - 3 * 121)}},
     {164, "Dot4AddU8Packed", {i32(3), i32(0xFF000080), i32(0xFF0001FE)}, {i32(3 + 255 * 255 + 128 * 254)}},
 
     {124, "BitcastI16toF16", {i16(halfOne)}, {half(halfOne)}},
@@ -263,20 +286,60 @@ TEST(Operations, GiveTheirExactResults) {
         }
 }
 
-TEST(Operations, DoublesAreNeverRearranged) {
+TEST(Operations, TakeTheirNumberOfOperands) {
+    auto expectFailure = [](const Operation &operation) {
+        const std::vector<RootParameter> views = {RootParameter::view(D3D12_RESOURCE_UAV, 0),
+                                                  RootParameter::view(D3D12_RESOURCE_UAV, 1)};
+        EXPECT_THROW(LoweredShader(OperationsShader({operation}).text(), views), LoweringError)
+            << operation.name << " with " << operation.operands.size();
+    };
+    for (Operation operation : operations) {
+        operation.operands.push_back(operation.operands.back());
+        expectFailure(operation);
+        operation.operands.resize(operation.operands.size() - 2);
+        expectFailure(operation);
+    }
+}
+
+TEST(Operations, FastOnesKeepInfinitiesAndNaN) {
     const LoweredShader shader({.body = R"(
-@place = global double 1.0
-define void @main() {
-  %x = load double, double* @place
-  %y = fadd fast double %x, 2.0
-  store double %y, double* @place
+@place = global float 1.0
+@doublePlace = global double 1.0
+declare float @llvm.sqrt.f32(float)
+define void @main() "no-nans-fp-math"="true" "no-infs-fp-math"="true" {
+  %x = load float, float* @place
+  %sum = fadd fast float %x, 2.0
+  %negative = fneg fast float %sum
+  %root = call fast float @llvm.sqrt.f32(float %negative)
+  %isLess = fcmp fast olt float %root, %x
+  br i1 %isLess, label %less, label %end
+less:
+  br label %end
+end:
+  %merged = phi fast float [ %x, %0 ], [ %root, %less ]
+  %chosen = select fast i1 %isLess, float %x, float %merged
+  store float %chosen, float* @place
+  %wide = load double, double* @doublePlace
+  %wideSum = fadd fast double %wide, 2.0
+  store double %wideSum, double* @doublePlace
   ret void
 }
 )"},
                                {});
-    EXPECT_TRUE(llvm::none_of(shader.module->getFunction("main")->front(), [](auto &instruction) {
-        return instruction.isBinaryOp() && instruction.getFastMathFlags().any();
-    }));
+    const llvm::Function &entry = *shader.module->getFunction("main");
+    EXPECT_FALSE(entry.hasFnAttribute("no-nans-fp-math") || entry.hasFnAttribute("no-infs-fp-math"));
+    size_t count = 0;
+    for (const llvm::Instruction &instruction : llvm::instructions(entry))
+        if (llvm::isa<llvm::FPMathOperator>(instruction)) {
+            const llvm::FastMathFlags flags = instruction.getFastMathFlags();
+            EXPECT_FALSE(flags.noNaNs() || flags.noInfs()) << instruction.getOpcodeName();
+            EXPECT_EQ(flags.allowReassoc() && flags.noSignedZeros() && flags.allowReciprocal() &&
+                          flags.allowContract() && flags.approxFunc(),
+                      !instruction.getType()->isDoubleTy())
+                << instruction.getOpcodeName();
+            ++count;
+        }
+    EXPECT_EQ(count, 7u);
 }
 
 } // namespace

@@ -293,7 +293,6 @@ const std::vector<Wrong> wrongOperations = {
     {"%a = call float @dx.op.other(i32 300, float 1.0) %b = fadd float %a, %a", "isn't supported"},
     {"call void @dx.op.textureStore(i32 67, %Handle %raw, i32 0)", "isn't supported"},
     {"%a = call float @dx.op.other(i32 %id, float 1.0) %b = fadd float %a, %a", "isn't supported"},
-    {"%a = call float @dx.op.short(i32 6)", "operand 1 is missing"},
     {"%a = call i32 @dx.op.threadId.i32(i32 93, i32 3)", "operand 1 is out of range"},
     {"%a = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 %id)", "operand 1 isn't a constant"},
     {"%a = call float @dx.op.other(i32 30, float 1.0)", "operands of a wrong type"},
@@ -336,7 +335,7 @@ std::string typedBuffer(uint32_t shaderRegister) {
 Compiled compileOperation(const std::string &code) {
     return Compiled({.body = R"(
 declare float @dx.op.other(i32, float)
-declare float @dx.op.short(i32)
+declare void @dx.op.any(i32, ...)
 declare float @dx.op.bits(i32, i32)
 declare float @dx.op.unused(i32, float) readnone
 declare void @dx.op.textureStore(i32, %Handle, i32)
@@ -363,6 +362,30 @@ TEST(Program, WhatCannotBeLoweredFailsTheCompile) {
     }
     EXPECT_EQ(compileOperation("%a = call float @dx.op.unused(i32 83, float 1.0)").failure, "")
         << "nothing is lost without it";
+}
+
+// Beside the arithmetic.
+TEST(Program, OperationsTakeTheirNumberOfOperands) {
+    for (const std::string right :
+         {"i32 0, i32 4", "i32 1, i32 4, i32 %id", "i32 2, half* null, i32 0, i8 0",
+          "i32 3, half* null, i32 0, i8 0, half 0.0", "i32 57, i8 1, i32 0, i32 0, i1 false",
+          "i32 58, %Handle %raw, i32 0, i32 4", "i32 59, %Handle %raw, i32 0",
+          "i32 68, %Handle %raw, i32 0, i32 0",
+          "i32 69, %Handle %raw, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i8 15",
+          "i32 70, %Handle %structured, i8 1", "i32 72, %Handle %raw, i32 0",
+          "i32 78, %Handle %raw, i32 0, i32 0, i32 undef, i32 undef, i32 1", "i32 80, i32 9", "i32 93, i32 0",
+          "i32 94, i32 0", "i32 95, i32 0", "i32 96", "i32 139, %Handle %raw, i32 0, i32 0, i8 15, i32 4",
+          "i32 140, %Handle %raw, i32 0, i32 0, i32 0, i32 0, i32 0, i32 0, i8 15, i32 4"}) {
+        const std::string count = std::to_string(llvm::StringRef(right).count(',') + 1);
+        auto expectFailure = [&](const std::string &operands) {
+            const std::string call = "call void (i32, ...) @dx.op.any(" + operands + ")";
+            EXPECT_NE(compileOperation(call).failure.find("operands instead of " + count), std::string::npos)
+                << call;
+        };
+        expectFailure(right + ", i32 0");
+        if (count != "1")
+            expectFailure(right.substr(0, right.rfind(',')));
+    }
 }
 
 TEST(Program, WhatLlvmGaveUpOnIsLeftAlone) {

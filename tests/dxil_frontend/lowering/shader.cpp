@@ -71,6 +71,7 @@ declare i32 @dx.op.threadIdInGroup.i32(i32, i32)
 declare i32 @dx.op.flattenedThreadIdInGroup.i32(i32)
 declare void @dx.op.barrier(i32, i32)
 declare %Words @dx.op.bufferLoad.i32(i32, %Handle, i32, i32)
+declare void @dx.op.bufferStore.i16(i32, %Handle, i32, i32, i16, i16, i16, i16, i8)
 declare void @dx.op.bufferStore.i32(i32, %Handle, i32, i32, i32, i32, i32, i32, i8)
 declare %Words @dx.op.rawBufferLoad.i32(i32, %Handle, i32, i32, i8, i32)
 declare %Wides @dx.op.rawBufferLoad.i64(i32, %Handle, i32, i32, i8, i32)
@@ -109,8 +110,9 @@ std::string ShaderText::text() const {
 !0 = !{i32 1, i32 2}
 !1 = !{!"cs", i32 6, i32 2}
 !2 = !{void ()* @)" +
-           entry + R"(, !"main", null, !3, !{i32 0, i64 16, i32 4, !{)" + groupSize + "}}}\n!3 = !{" +
-           list(views) + ", " + list(buffers) + ", " + list(constants) + ", null}\n";
+           entry + R"(, !"main", null, !3, !{i32 0, i64 )" + std::to_string(flags) + ", i32 4, !{" +
+           groupSize + "}}}\n!3 = !{" + list(views) + ", " + list(buffers) + ", " + list(constants) +
+           ", null}\n";
 }
 
 LoweredShader::LoweredShader(const ShaderText &shader, const std::vector<RootParameter> &parameters,

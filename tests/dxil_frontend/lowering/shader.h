@@ -40,6 +40,7 @@ struct ShaderText {
     std::vector<std::string> constants = {};
     std::string groupSize = "i32 1, i32 1, i32 1";
     std::string entry = "main";
+    uint64_t flags = 0x10;
 
     std::string text() const;
 };

@@ -88,8 +88,9 @@ Value *emitUnary(IrBuilder &b, DxilOpcode opcode, Value *x, llvm::Type *type) {
     // These count in the operand's type.
     case Countbits:
         return b.CreateZExtOrTrunc(EmitCountbits(b, x), type);
-    case FirstbitLo:
-        return b.CreateZExtOrTrunc(EmitFirstbitLo(b, x), type);
+    case FirstbitLo: // shaders know by 0xFFFFFFFF, whatever the operand's width, that no bit is set
+        return b.CreateSelect(b.CreateIsNull(x), llvm::ConstantInt::get(type, UINT32_MAX),
+                              b.CreateZExtOrTrunc(EmitFirstbitLo(b, x), type));
     case FirstbitHi:
         return b.CreateZExtOrTrunc(EmitFirstbitHi(b, x), type);
     case FirstbitSHi:

@@ -36,6 +36,15 @@ llvm::Type *checkElement(llvm::Type *type) {
     return type;
 }
 
+// Whether the shader asks for 16 bits at the least, and not for exactly 16.
+bool hasMinimumPrecision(const EntryPointRecord &entry) {
+    constexpr uint32_t minimumPrecision = 0x20, nativePrecision = 0x800000;
+    return llvm::any_of(entry.properties, [](const EntryProperty &property) {
+        return property.tag == EntryProperty::shaderFlags &&
+               (property.values[0] & (minimumPrecision | nativePrecision)) == minimumPrecision;
+    });
+}
+
 // The components of one access, as a vector. Short elements are accessed under a mask, in full vectors.
 struct Components {
     Components(llvm::Type *type, uint32_t mask)
@@ -85,6 +94,13 @@ llvm::Value *loadComponents(IrBuilder &builder, const Components &components, ll
 }
 
 } // namespace
+
+// Values of minimum precision take 32 bits in memory that others share with the shader.
+llvm::Type *DXILLoweringPass::TypeInBuffers(llvm::Type *type) const {
+    if (!(type->isHalfTy() || type->isIntegerTy(16)) || !hasMinimumPrecision(EntryPoint.front()))
+        return type;
+    return type->isHalfTy() ? builder->getFloatTy() : builder->getInt32Ty();
+}
 
 const ResourceRecord &DXILLoweringPass::AccessedBuffer(llvm::CallInst *call, const char *function) const {
     const ResourceRecord &resource = GetResource(Operand(call, 1));
@@ -148,18 +164,19 @@ llvm::Value *DXILLoweringPass::PackResultStruct(llvm::Type *type, llvm::Value *v
 void DXILLoweringPass::EmitCBufferLoad(llvm::CallInst *call) {
     const ResourceRecord &buffer = AccessedBuffer(call, "DXILLoweringPass::EmitCBufferLoad");
     llvm::Value *offset = WordOperand(call, 2);
-    llvm::Type *type = call->getType();
-    if (!type->isSized())
+    if (!call->getType()->isSized())
         throw LoweringError("the result has a wrong type");
-    ReplaceResult(call, GuardedLoad(call, buffer, offset, type, "cbufld.inb", "cbufld.val",
-                                    [&] { return LoadConstants(buffer, offset, type); }));
+    llvm::Type *type = TypeInBuffers(call->getType());
+    llvm::Value *loaded = GuardedLoad(call, buffer, offset, type, "cbufld.inb", "cbufld.val",
+                                      [&] { return LoadConstants(buffer, offset, type); });
+    ReplaceResult(call, CastToType(loaded, call->getType()));
 }
 
 void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
     const ResourceRecord &buffer = AccessedBuffer(call, "DXILLoweringPass::EmitCBufferLoadLegacy");
     llvm::StructType *result = resultStruct(call);
-    llvm::Type *row =
-        llvm::FixedVectorType::get(checkElement(result->getElementType(0)), result->getNumElements());
+    llvm::Type *element = TypeInBuffers(checkElement(result->getElementType(0)));
+    llvm::Type *row = llvm::FixedVectorType::get(element, result->getNumElements());
     if (row->getPrimitiveSizeInBits() > 8 * rowSize)
         throw LoweringError("the result is larger than a row of the buffer");
     llvm::Value *offset = builder->CreateMul(WordOperand(call, 2), builder->getInt32(rowSize));
@@ -187,7 +204,7 @@ void DXILLoweringPass::EmitLoad(llvm::CallInst *call, bool isRaw) {
     const uint32_t mask = isRaw ? componentMask(call, 4, function) : 15;
     if (mask == 0)
         return ReplaceResult(call, llvm::Constant::getNullValue(result));
-    const Components components(result->getElementType(0), mask);
+    const Components components(TypeInBuffers(result->getElementType(0)), mask);
     const llvm::Align alignment = alignmentOf(call, isRaw, 5, components.element);
     llvm::Value *offset = BufferOffset(buffer, call);
     llvm::Value *loaded =
@@ -205,13 +222,17 @@ void DXILLoweringPass::EmitStore(llvm::CallInst *call, bool isRaw) {
     const uint32_t mask = componentMask(call, 8, function);
     if (mask == 0)
         return;
-    const Components components(Operand(call, firstValue)->getType(), mask);
+    llvm::Type *type = Operand(call, firstValue)->getType();
+    const Components components(TypeInBuffers(type), mask);
+    if (type->isIntegerTy() && type != components.element)
+        throw LoweringError("the sign of a 16-bit integer isn't known, and the buffer takes 32 bits");
     const llvm::Align alignment = alignmentOf(call, isRaw, 9, components.element);
     llvm::Value *value = llvm::Constant::getNullValue(components.vector);
     for (uint32_t i = 0; i < components.count; ++i) {
-        if (Operand(call, firstValue + i)->getType() != components.element)
+        if (Operand(call, firstValue + i)->getType() != type)
             throw LoweringError("operands of a wrong type");
-        value = builder->CreateInsertElement(value, Operand(call, firstValue + i), i);
+        value = builder->CreateInsertElement(
+            value, CastToType(Operand(call, firstValue + i), components.element), i);
     }
     llvm::Value *offset = BufferOffset(buffer, call);
     if (PlexJit::compilerOptions.gpuOobBehavior && buffer.size) {

@@ -116,6 +116,7 @@ private:
     void EmitDot4AddPacked(llvm::CallInst *call, bool isSigned);
 
     // BufferAccess.cpp
+    llvm::Type *TypeInBuffers(llvm::Type *type) const;
     const ResourceRecord &AccessedBuffer(llvm::CallInst *call, const char *function) const;
     llvm::Value *BufferOffset(const ResourceRecord &buffer, llvm::CallInst *call);
     llvm::Value *ByteAddress(llvm::Value *base, llvm::Value *offset, llvm::Type *type);

@@ -2,10 +2,53 @@
 
 #include "dxil_frontend/LoweringReport.h"
 
-llvm::Value *Operand(const llvm::CallInst *call, unsigned index) {
-    if (index >= call->arg_size())
-        throw LoweringError("operand " + std::to_string(index) + " is missing");
-    return call->getArgOperand(index);
+#include <algorithm>
+
+namespace {
+
+struct OperandCount {
+    DxilOpcode first, last;
+    unsigned count; // the operation's number included
+};
+
+using enum DxilOpcode;
+constexpr OperandCount operandCounts[] = {
+    {TempRegLoad, TempRegLoad, 2},
+    {TempRegStore, TempRegStore, 3},
+    {MinPrecXRegLoad, MinPrecXRegLoad, 4},
+    {MinPrecXRegStore, MinPrecXRegStore, 5},
+    {FAbs, FirstbitSHi, 2},
+    {FMax, USubb, 3},
+    {Fmad, Ubfe, 4},
+    {Bfi, Bfi, 5},
+    {Dot2, Dot2, 5},
+    {Dot3, Dot3, 7},
+    {Dot4, Dot4, 9},
+    {CreateHandle, CreateHandle, 5},
+    {CBufferLoad, CBufferLoad, 4},
+    {CBufferLoadLegacy, CBufferLoadLegacy, 3},
+    {BufferLoad, BufferLoad, 4},
+    {BufferStore, BufferStore, 9},
+    {BufferUpdateCounter, BufferUpdateCounter, 3},
+    {GetDimensions, GetDimensions, 3},
+    {AtomicBinOp, AtomicBinOp, 7},
+    {Barrier, Barrier, 2},
+    {ThreadId, ThreadIdInGroup, 2},
+    {FlattenedThreadIdInGroup, FlattenedThreadIdInGroup, 1},
+    {BitcastI16toF16, LegacyDoubleToUInt32, 2},
+    {RawBufferLoad, RawBufferLoad, 6},
+    {RawBufferStore, RawBufferStore, 10},
+    {Dot2AddHalf, Dot2AddHalf, 6},
+    {Dot4AddI8Packed, Dot4AddU8Packed, 4},
+};
+
+} // namespace
+
+void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode) {
+    const auto *found = std::ranges::lower_bound(operandCounts, opcode, {}, &OperandCount::last);
+    if (found != std::end(operandCounts) && found->first <= opcode && found->count != call->arg_size())
+        throw LoweringError(std::to_string(call->arg_size()) + " operands instead of " +
+                            std::to_string(found->count));
 }
 
 llvm::Value *WordOperand(const llvm::CallInst *call, unsigned index) {

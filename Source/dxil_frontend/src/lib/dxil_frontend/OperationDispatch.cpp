@@ -4,6 +4,7 @@
 #include "dxil_frontend/Continuations.h"
 #include "dxil_frontend/DxilCall.h"
 #include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/FastMath.h"
 #include "dxil_frontend/LoweringReport.h"
 
 #include <algorithm>
@@ -76,6 +77,7 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     m_resourceMap.clear();
     const llvm::AttributeMask outdated = outdatedAttributes();
     function.removeFnAttrs(outdated);
+    RestrictFastMath(function);
     std::vector<llvm::CallInst *> pendingCalls;
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
         auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
@@ -83,8 +85,6 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
             pendingCalls.push_back(call);
         else if (call)
             call->removeFnAttrs(outdated);
-        else if (instruction.isBinaryOp() && instruction.getType()->isDoubleTy())
-            instruction.copyFastMathFlags(llvm::FastMathFlags());
     }
     LowerFences(function, pendingCalls);
     // A handle's block can stand behind the block that uses it.
@@ -115,8 +115,10 @@ void DXILLoweringPass::LowerFences(llvm::Function &function, std::vector<llvm::C
 
 void DXILLoweringPass::lowerDXILOpInst(llvm::CallInst *call) {
     builder->SetInsertPoint(call);
+    const DxilOpcode opcode = opcodeOf(call);
     try {
-        LowerOperation(call, opcodeOf(call));
+        CheckOperandCount(call, opcode);
+        LowerOperation(call, opcode);
     } catch (const LoweringError &error) {
         throw LoweringError((call->getFunction()->getName() + ": " + call->getCalledFunction()->getName() +
                              ": " + error.what())

@@ -3,6 +3,7 @@
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "dxil_frontend/DXILSpreelLoweringPass.h"
+#include "dxil_frontend/FastMath.h"
 #include "zqvfcl/LlvmStage.h"
 #include "zqvfcl/ToolDll.h"
 
@@ -39,6 +40,9 @@ bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
         std::cerr << "Error verifying module" << std::endl;
         return false;
     }
+    // Before the vectoriser and the passes around it can build on them.
+    for (llvm::Function &function : ir.module())
+        RestrictFastMath(function);
     ir.writeBitcode(output);
     return !ir.hasFailed();
 }
