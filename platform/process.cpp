@@ -67,12 +67,23 @@ bool isDebuggerAttached() {
 }
 
 void breakIntoDebugger() {
-    // A tracer that is no debugger hands the signal back, which would end the process.
+    if (!isDebuggerAttached())
+        return;
+    // A tracer that is no debugger hands the signal back, which would end the process. One that is blocked
+    // would only stop it later, somewhere else.
     static std::mutex lock;
     std::lock_guard guard(lock);
-    void (*const before)(int) = std::signal(SIGTRAP, SIG_IGN);
+    struct sigaction ignore {
+    }, action;
+    ignore.sa_handler = SIG_IGN;
+    sigset_t trap, mask;
+    sigemptyset(&trap);
+    sigaddset(&trap, SIGTRAP);
+    sigaction(SIGTRAP, &ignore, &action);
+    pthread_sigmask(SIG_UNBLOCK, &trap, &mask);
     std::raise(SIGTRAP);
-    std::signal(SIGTRAP, before);
+    pthread_sigmask(SIG_SETMASK, &mask, nullptr);
+    sigaction(SIGTRAP, &action, nullptr);
 }
 
 namespace {

@@ -7,6 +7,7 @@
 #include "platform/process.h"
 #include "standins/dxil/program.h"
 #include "standins/tools/recorder/recorder.h"
+#include "tests/dxil_frontend/setting.h"
 #include "zqvfcl/CompileDxilProgram.h"
 #include "zqvfcl/ElfImage.h"
 #include "zqvfcl/LinkerScripts.h"
@@ -15,8 +16,9 @@
 #include <algorithm>
 #include <csignal>
 #include <cstring>
+#include <fstream>
+#include <future>
 #include <gmock/gmock.h>
-#include <map>
 #include <random>
 #include <set>
 #include <sys/wait.h>
@@ -144,7 +146,9 @@ TEST_F(ToolPipeline, HandsEachToolTheOutputOfTheOneBefore) {
     EXPECT_THAT(first.inputs, ElementsAre("by orvaAsm", "kvlibcxx", "kvlibVecUtils"));
     EXPECT_THAT(first.group,
                 ElementsAre("kvlibcrt_mini", "kvlibc_lite", "kvlibc_lite_ext", "kvlibm", "kvlibcrt"));
-    EXPECT_EQ(first.script, FirstLinkerScript() + '\0');
+    std::ostringstream expectedScript;
+    expectedScript << std::ifstream(FIRST_LINKER_SCRIPT).rdbuf();
+    EXPECT_EQ(first.script, expectedScript.str() + '\0');
     const Call &second = notes.calls[8];
     EXPECT_THAT(second.arguments, ElementsAre("orvaLLD.dll", "-flavor", "gnu", "-EL", "-e", "Blur", "-z",
                                               "max-page-size=0x10"));
@@ -303,6 +307,17 @@ TEST_F(ToolPipeline, OutlivesWhatLlvmGivesUpOn) {
                 "^Missing alignment specification for pointer in datalayout string\n$");
 }
 
+// LLVM's own stream would end the process at its end.
+TEST_F(ToolPipeline, OutlivesAClosedErrorStream) {
+    const Setting printing(PlexJit::compilerOptions.printSpreelAnalysis, true);
+    vectoriser = [&](const Call &) { return Answer{true, vectorised("1")}; };
+    const auto compileUnheard = [&] {
+        close(STDERR_FILENO);
+        return compiler.CompileShader(&handle, program.data(), 0, &result, nullptr);
+    };
+    EXPECT_EXIT(std::exit(compileUnheard() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
     const char *width = "1";
     vectoriser = [&](const Call &) { return Answer{true, vectorised(width)}; };
@@ -330,26 +345,26 @@ TEST_F(ToolPipeline, AnotherCompileMayEndVectorisingMeanwhile) {
     PlexJit::compilerOptions.enableSpreel = true;
 }
 
-// A tool's release entry frees what it returned to anybody.
+// A tool's release entry frees what it returned to anybody. So while one compile is inside a tool, another
+// one gets no further than to its door.
 TEST_F(ToolPipeline, EachToolServesOneCompileAtATime) {
-    notes.answer = [this](const Call &call) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return answer(call);
+    const auto compileOnce = [&] {
+        CompileResult own{};
+        EXPECT_TRUE(compiler.CompileShader(&handle, program.data(), 0, &own, nullptr));
+        compiler.FreeCompileResult(&own);
     };
-    const auto compileAgain = [&] {
-        for (int i = 0; i < 5; ++i) {
-            CompileResult own{};
-            EXPECT_TRUE(compiler.CompileShader(&handle, program.data(), 0, &own, nullptr));
-            compiler.FreeCompileResult(&own);
-        }
-    };
-    std::thread other(compileAgain);
-    compileAgain();
-    other.join();
-    std::map<std::string, bool> isInUse;
-    for (const Call &call : notes.calls) {
-        const bool isRelease = call.entry == "freeResults" || call.entry == "releaseDxilSpreelBuffer";
-        EXPECT_EQ(std::exchange(isInUse[call.tool], !isRelease), isRelease) << call.tool;
+    for (const char *tool : {"vexladxilspreel", "orvaCompile", "orvaAsm", "orvaLLD"}) {
+        std::future<void> other;
+        notes.answer = [&](const Call &call) {
+            const bool isRelease = call.entry == "freeResults" || call.entry == "releaseDxilSpreelBuffer";
+            if (call.tool == tool && isRelease && !other.valid()) {
+                other = std::async(std::launch::async, compileOnce);
+                EXPECT_EQ(other.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout)
+                    << tool;
+            }
+            return answer(call);
+        };
+        compileOnce();
     }
 }
 

@@ -5,6 +5,7 @@
 #include "zqvfcl/CompileDxilProgram.h"
 #include "zqvfcl/LlvmStage.h"
 
+#include <cfenv>
 #include <iostream>
 #include <new>
 
@@ -34,9 +35,25 @@ struct LibraryLife {
     ~LibraryLife() { ShutDownLlvm(); }
 } const libraryLife;
 
+// The host may round in its own way, or ask for a signal at every inexact result: neither is for LLVM.
+class UsualArithmetic {
+public:
+    UsualArithmetic() {
+        std::fegetenv(&hosts_);
+        std::fesetenv(FE_DFL_ENV);
+    }
+    UsualArithmetic(const UsualArithmetic &) = delete;
+    UsualArithmetic &operator=(const UsualArithmetic &) = delete;
+    ~UsualArithmetic() { std::fesetenv(&hosts_); }
+
+private:
+    std::fenv_t hosts_;
+};
+
 // The border that no exception crosses: one gives its message and a false result.
 template <typename Work>
 bool guarded(Work work) {
+    const UsualArithmetic arithmetic;
     try {
         return work();
     } catch (const std::exception &error) {
