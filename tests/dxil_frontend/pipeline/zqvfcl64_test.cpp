@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <iostream>
 #include <llvm/IR/Module.h>
 #include <numeric>
 #include <thread>
@@ -273,12 +274,17 @@ TEST(Zqvfcl64, ServesSeveralThreads) {
     another.join();
 }
 
+// With an operation that doesn't exist.
+std::string unsupportedProgram() {
+    std::string text = mirror;
+    text.replace(text.find("i32 93, i32 0"), 13, "i32 9999, i32 0");
+    return dxil::assembleProgram(text);
+}
+
 TEST(Zqvfcl64, AFailureLeavesItWorking) {
-    std::string unsupported = mirror;
-    unsupported.replace(unsupported.find("i32 93, i32 0"), 13, "i32 9999, i32 0");
     Compiler compiler;
     testing::internal::CaptureStderr();
-    EXPECT_EQ(compiler.compile(dxil::assembleProgram(unsupported)), "");
+    EXPECT_EQ(compiler.compile(unsupportedProgram()), "");
     EXPECT_NE(testing::internal::GetCapturedStderr(), "");
     EXPECT_NE(compiler.compile(dxil::assembleProgram(mirror)), "");
 }
@@ -318,8 +324,9 @@ define void @main() {
 }
 )" + metadata;
 
-// From loading the library to unloading it, with a report and a shader on the way.
-bool isServed(const std::string &program) {
+// From loading the library to unloading it, with a report, a shader that fails and one that doesn't on the
+// way.
+bool isServed(const std::string &program, const std::string &unsupported) {
     std::string image;
     {
         Compiler compiler;
@@ -328,6 +335,7 @@ bool isServed(const std::string &program) {
         RootSignatureOut reported{};
         compiler.entries.CreateRootSignature(&argument, &reported);
         compiler.entries.DestroyRootSignature(&reported);
+        compiler.compile(unsupported);
         image = compiler.compile(program);
     }
     sigset_t none;
@@ -349,12 +357,18 @@ TEST(Zqvfcl64, ServesUnusualHosts) {
          }},
         {"the ends of children are ignored", [] { std::signal(SIGCHLD, SIG_IGN); }},
         {"divisions by zero are trapped", [] { feenableexcept(FE_DIVBYZERO); }},
-        {"standard error is closed", [] { close(STDERR_FILENO); }},
+        {"standard error is closed, and its stream throws",
+         [] {
+             close(STDERR_FILENO);
+             std::cerr.exceptions(std::ios::badbit);
+         }},
         {"standard error is full", [] { dup2(open("/dev/full", O_WRONLY), STDERR_FILENO); }},
     };
     const std::string program = debugProgram(logarithmOfZero);
+    const std::string unsupported = unsupportedProgram();
     for (const auto &host : hosts)
-        EXPECT_EXIT((host.prepare(), _exit(isServed(program) ? 0 : 1)), testing::ExitedWithCode(0), "")
+        EXPECT_EXIT((host.prepare(), _exit(isServed(program, unsupported) ? 0 : 1)),
+                    testing::ExitedWithCode(0), "")
             << host.what;
 }
 

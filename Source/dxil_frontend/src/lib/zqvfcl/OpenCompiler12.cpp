@@ -6,7 +6,7 @@
 #include "zqvfcl/LlvmStage.h"
 
 #include <cfenv>
-#include <iostream>
+#include <cstdio>
 #include <new>
 
 static_assert(sizeof(VPU_PLATFORM_DESC) == 20 && sizeof(CompileResult) == 48 &&
@@ -57,7 +57,7 @@ bool guarded(Work work) {
     try {
         return work();
     } catch (const std::exception &error) {
-        std::cerr << error.what() << std::endl;
+        std::fprintf(stderr, "%s\n", error.what()); // std::cerr is the host's, which can make it throw
     } catch (...) {
     }
     return false;
