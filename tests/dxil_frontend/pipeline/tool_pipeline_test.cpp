@@ -4,6 +4,7 @@
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_common/Knobs.h"
+#include "dxil_frontend/LoweringReport.h"
 #include "platform/process.h"
 #include "standins/dxil/program.h"
 #include "standins/tools/recorder/recorder.h"
@@ -11,6 +12,7 @@
 #include "zqvfcl/CompileDxilProgram.h"
 #include "zqvfcl/ElfImage.h"
 #include "zqvfcl/LinkerScripts.h"
+#include "zqvfcl/LlvmStage.h"
 #include "zqvfcl/ToolDll.h"
 
 #include <algorithm>
@@ -19,6 +21,8 @@
 #include <fstream>
 #include <future>
 #include <gmock/gmock.h>
+#include <llvm/IR/ValueHandle.h>
+#include <llvm/Pass.h>
 #include <random>
 #include <set>
 #include <sys/wait.h>
@@ -305,6 +309,32 @@ TEST_F(ToolPipeline, OutlivesWhatLlvmGivesUpOn) {
     };
     EXPECT_EXIT(_exit(isOutlived() ? 0 : 1), testing::ExitedWithCode(0),
                 "^Missing alignment specification for pointer in datalayout string\n$");
+}
+
+// Memory that runs out in the middle of LLVM's work leaves a handle behind, where soon something else stands.
+struct InterruptedPass : llvm::ModulePass {
+    inline static char ID = 0;
+    InterruptedPass() : ModulePass(ID) {}
+
+    bool runOnModule(llvm::Module &module) override {
+        std::string failure;
+        alignas(llvm::WeakVH) static char stack[sizeof(llvm::WeakVH)];
+        RunGuarded(module, failure, [&] {
+            new (stack) llvm::WeakVH(&*module.begin());
+            throw std::bad_alloc();
+        });
+        std::memset(stack, 0xFF, sizeof stack);
+        return true;
+    }
+};
+
+TEST_F(ToolPipeline, LeavesAloneWhatLlvmDropped) {
+    const auto drop = [&] {
+        LlvmStage stage;
+        stage.parse(llvm::StringRef(program).substr(24));
+        stage.run(new InterruptedPass);
+    };
+    EXPECT_EXIT((drop(), _exit(0)), testing::ExitedWithCode(0), "");
 }
 
 // LLVM's own stream would end the process at its end.

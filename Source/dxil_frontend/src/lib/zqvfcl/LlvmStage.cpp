@@ -17,16 +17,11 @@
 
 namespace {
 
-// Errors thrown through LLVM's frames on this thread, whoever caught them.
-thread_local unsigned thrownThroughLlvm = 0;
-
 void throwFatalError(void *, const char *reason, bool) {
-    ++thrownThroughLlvm;
     throw LlvmError(llvm::StringRef(reason).rtrim().str());
 }
 
 void throwBadAlloc(void *, const char *, bool) {
-    ++thrownThroughLlvm;
     throw std::bad_alloc();
 }
 
@@ -86,12 +81,12 @@ void ShutDownLlvm() {
 
 LlvmStage::LlvmStage()
     : contents_(std::make_unique<Contents>()), uncaughtAtStart_(std::uncaught_exceptions()),
-      thrownAtStart_(thrownThroughLlvm) {
+      failuresAtStart_(LlvmFailures()) {
     contents_->context.setDiagnosticHandler(std::make_unique<ErrorNoter>(contents_->hasFailed));
 }
 
 LlvmStage::~LlvmStage() {
-    if (std::uncaught_exceptions() > uncaughtAtStart_ || thrownThroughLlvm != thrownAtStart_)
+    if (std::uncaught_exceptions() > uncaughtAtStart_ || LlvmFailures() != failuresAtStart_)
         static_cast<void>(contents_.release());
 }
 
