@@ -69,21 +69,21 @@ bool isDebuggerAttached() {
 void breakIntoDebugger() {
     if (!isDebuggerAttached())
         return;
-    // A tracer that is no debugger hands the signal back, which would end the process. One that is blocked
-    // would only stop it later, somewhere else.
+    // A tracer that is no debugger hands the signal back, which would end the process. And a blocked signal
+    // would stop it only later, somewhere else.
     static std::mutex lock;
     std::lock_guard guard(lock);
-    struct sigaction ignore {
-    }, action;
-    ignore.sa_handler = SIG_IGN;
-    sigset_t trap, mask;
+    struct sigaction ignoring {};
+    ignoring.sa_handler = SIG_IGN;
+    struct sigaction hosts {};
+    sigaction(SIGTRAP, &ignoring, &hosts);
+    sigset_t trap, hostsMask;
     sigemptyset(&trap);
     sigaddset(&trap, SIGTRAP);
-    sigaction(SIGTRAP, &ignore, &action);
-    pthread_sigmask(SIG_UNBLOCK, &trap, &mask);
+    pthread_sigmask(SIG_UNBLOCK, &trap, &hostsMask);
     std::raise(SIGTRAP);
-    pthread_sigmask(SIG_SETMASK, &mask, nullptr);
-    sigaction(SIGTRAP, &action, nullptr);
+    pthread_sigmask(SIG_SETMASK, &hostsMask, nullptr);
+    sigaction(SIGTRAP, &hosts, nullptr);
 }
 
 namespace {

@@ -25,6 +25,7 @@
 #include <llvm/Pass.h>
 #include <random>
 #include <set>
+#include <sstream>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -375,8 +376,8 @@ TEST_F(ToolPipeline, AnotherCompileMayEndVectorisingMeanwhile) {
     PlexJit::compilerOptions.enableSpreel = true;
 }
 
-// A tool's release entry frees what it returned to anybody. So while one compile is inside a tool, another
-// one gets no further than to its door.
+// A tool's release entry frees what it returned to anybody. So a compile that starts while another one is
+// inside a tool has to wait for it, and can't end.
 TEST_F(ToolPipeline, EachToolServesOneCompileAtATime) {
     const auto compileOnce = [&] {
         CompileResult own{};

@@ -35,7 +35,8 @@ struct LibraryLife {
     ~LibraryLife() { ShutDownLlvm(); }
 } const libraryLife;
 
-// The host may round in its own way, or ask for a signal at every inexact result: neither is for LLVM.
+// The host may round in its own way, or get a signal when it divides by zero. LLVM, which computes constants
+// as it finds them, shall do neither.
 class UsualArithmetic {
 public:
     UsualArithmetic() {
