@@ -53,6 +53,33 @@ void setCrashText(const char *text) {
         sigaction(signal, &action, nullptr);
 }
 
+namespace {
+
+sigset_t only(int signal) {
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, signal);
+    return set;
+}
+
+} // namespace
+
+PipeSignalHold::PipeSignalHold() {
+    sigset_t pending;
+    sigpending(&pending);
+    wasPending_ = sigismember(&pending, SIGPIPE) == 1;
+    const sigset_t pipe = only(SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe, &before_);
+}
+
+PipeSignalHold::~PipeSignalHold() {
+    const sigset_t pipe = only(SIGPIPE);
+    constexpr timespec noTime{};
+    if (!wasPending_)
+        sigtimedwait(&pipe, nullptr, &noTime);
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+}
+
 bool hasColours(std::FILE *stream) {
     return isatty(fileno(stream)) == 1;
 }
@@ -77,9 +104,8 @@ void breakIntoDebugger() {
     ignoring.sa_handler = SIG_IGN;
     struct sigaction hosts {};
     sigaction(SIGTRAP, &ignoring, &hosts);
-    sigset_t trap, hostsMask;
-    sigemptyset(&trap);
-    sigaddset(&trap, SIGTRAP);
+    const sigset_t trap = only(SIGTRAP);
+    sigset_t hostsMask;
     pthread_sigmask(SIG_UNBLOCK, &trap, &hostsMask);
     std::raise(SIGTRAP);
     pthread_sigmask(SIG_SETMASK, &hostsMask, nullptr);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <csignal>
 #include <cstdint>
 #include <cstdio>
 #include <ctime>
@@ -24,6 +25,19 @@ std::tm localTime();
 // From now on a crash, such as an access to memory that isn't there, writes this text to the standard error
 // stream and ends the process with code 1. The text has to stay in place.
 void setCrashText(const char *text);
+
+// While it lives, this thread's writes to a pipe that nobody reads only fail, and no signal ends the process.
+class PipeSignalHold {
+public:
+    PipeSignalHold();
+    PipeSignalHold(const PipeSignalHold &) = delete;
+    PipeSignalHold &operator=(const PipeSignalHold &) = delete;
+    ~PipeSignalHold();
+
+private:
+    sigset_t before_;
+    bool wasPending_;
+};
 
 // Whether text written to the stream may hold colour sequences.
 bool hasColours(std::FILE *stream);

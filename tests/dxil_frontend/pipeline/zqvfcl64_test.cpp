@@ -362,6 +362,13 @@ TEST(Zqvfcl64, ServesUnusualHosts) {
              close(STDERR_FILENO);
              std::cerr.exceptions(std::ios::badbit);
          }},
+        {"nobody reads standard error",
+         [] {
+             int ends[2];
+             EXPECT_EQ(pipe(ends), 0);
+             close(ends[0]);
+             dup2(ends[1], STDERR_FILENO);
+         }},
         {"standard error is full", [] { dup2(open("/dev/full", O_WRONLY), STDERR_FILENO); }},
     };
     const std::string program = debugProgram(logarithmOfZero);

@@ -2,6 +2,7 @@
 
 #include "dxil_common/Knobs.h"
 #include "dxil_common/ProcessRootSignature.h"
+#include "platform/process.h"
 #include "zqvfcl/CompileDxilProgram.h"
 #include "zqvfcl/LlvmStage.h"
 
@@ -55,6 +56,7 @@ private:
 template <typename Work>
 bool guarded(Work work) {
     const UsualArithmetic arithmetic;
+    const platform::PipeSignalHold reportsMayGoNowhere;
     try {
         return work();
     } catch (const std::exception &error) {
