@@ -69,7 +69,9 @@ PipeSignalHold::PipeSignalHold() {
     sigpending(&pending);
     wasPending_ = sigismember(&pending, SIGPIPE) == 1;
     const sigset_t pipe = only(SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &pipe, &before_);
+    sigset_t before;
+    pthread_sigmask(SIG_BLOCK, &pipe, &before);
+    wasBlocked_ = sigismember(&before, SIGPIPE) == 1;
 }
 
 PipeSignalHold::~PipeSignalHold() {
@@ -77,7 +79,8 @@ PipeSignalHold::~PipeSignalHold() {
     constexpr timespec noTime{};
     if (!wasPending_)
         sigtimedwait(&pipe, nullptr, &noTime);
-    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    if (!wasBlocked_)
+        pthread_sigmask(SIG_UNBLOCK, &pipe, nullptr);
 }
 
 bool hasColours(std::FILE *stream) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <csignal>
 #include <cstdint>
 #include <cstdio>
 #include <ctime>
@@ -35,7 +34,7 @@ public:
     ~PipeSignalHold();
 
 private:
-    sigset_t before_;
+    bool wasBlocked_;
     bool wasPending_;
 };
 
