@@ -53,6 +53,36 @@ void setCrashText(const char *text) {
         sigaction(signal, &action, nullptr);
 }
 
+namespace {
+
+sigset_t only(int signal) {
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, signal);
+    return set;
+}
+
+} // namespace
+
+PipeSignalHold::PipeSignalHold() {
+    sigset_t pending;
+    sigpending(&pending);
+    wasPending_ = sigismember(&pending, SIGPIPE) == 1;
+    const sigset_t pipe = only(SIGPIPE);
+    sigset_t before;
+    pthread_sigmask(SIG_BLOCK, &pipe, &before);
+    wasBlocked_ = sigismember(&before, SIGPIPE) == 1;
+}
+
+PipeSignalHold::~PipeSignalHold() {
+    const sigset_t pipe = only(SIGPIPE);
+    constexpr timespec noTime{};
+    if (!wasPending_)
+        sigtimedwait(&pipe, nullptr, &noTime);
+    if (!wasBlocked_)
+        pthread_sigmask(SIG_UNBLOCK, &pipe, nullptr);
+}
+
 bool hasColours(std::FILE *stream) {
     return isatty(fileno(stream)) == 1;
 }
@@ -67,12 +97,22 @@ bool isDebuggerAttached() {
 }
 
 void breakIntoDebugger() {
-    // A tracer that is no debugger hands the signal back, which would end the process.
+    if (!isDebuggerAttached())
+        return;
+    // A tracer that is no debugger hands the signal back, which would end the process. And a blocked signal
+    // would stop it only later, somewhere else.
     static std::mutex lock;
     std::lock_guard guard(lock);
-    void (*const before)(int) = std::signal(SIGTRAP, SIG_IGN);
+    struct sigaction ignoring {};
+    ignoring.sa_handler = SIG_IGN;
+    struct sigaction hosts {};
+    sigaction(SIGTRAP, &ignoring, &hosts);
+    const sigset_t trap = only(SIGTRAP);
+    sigset_t hostsMask;
+    pthread_sigmask(SIG_UNBLOCK, &trap, &hostsMask);
     std::raise(SIGTRAP);
-    std::signal(SIGTRAP, before);
+    pthread_sigmask(SIG_SETMASK, &hostsMask, nullptr);
+    sigaction(SIGTRAP, &hosts, nullptr);
 }
 
 namespace {

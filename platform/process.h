@@ -25,6 +25,19 @@ std::tm localTime();
 // stream and ends the process with code 1. The text has to stay in place.
 void setCrashText(const char *text);
 
+// While it lives, this thread's writes to a pipe that nobody reads only fail, and no signal ends the process.
+class PipeSignalHold {
+public:
+    PipeSignalHold();
+    PipeSignalHold(const PipeSignalHold &) = delete;
+    PipeSignalHold &operator=(const PipeSignalHold &) = delete;
+    ~PipeSignalHold();
+
+private:
+    bool wasBlocked_;
+    bool wasPending_;
+};
+
 // Whether text written to the stream may hold colour sequences.
 bool hasColours(std::FILE *stream);
 

@@ -7,7 +7,7 @@
 
 namespace platform {
 
-int runProgram(const std::filesystem::path &program, const std::vector<std::string> &arguments) {
+bool runProgram(const std::filesystem::path &program, const std::vector<std::string> &arguments) {
     std::vector<char *> argv = {const_cast<char *>(program.c_str())};
     for (const std::string &argument : arguments)
         argv.push_back(const_cast<char *>(argument.c_str()));
@@ -15,12 +15,12 @@ int runProgram(const std::filesystem::path &program, const std::vector<std::stri
 
     pid_t child;
     if (posix_spawn(&child, program.c_str(), nullptr, nullptr, argv.data(), environ) != 0)
-        return -1;
+        return false;
     int status;
     while (waitpid(child, &status, 0) < 0)
         if (errno != EINTR)
-            return -1;
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+            return errno == ECHILD; // it has ended, and nobody can tell how
+    return WIFEXITED(status) && WEXITSTATUS(status) == 0;
 }
 
 } // namespace platform

@@ -60,12 +60,22 @@ TEST(Process, DebuggerTextReachesTheSink) {
 }
 
 // Tools that trace system calls hand every signal on.
-TEST(Process, OutlivesATracerThatIsNoDebugger) {
+TEST(Process, StopsForATracerAndOutlivesIt) {
     const pid_t child = fork();
     if (child == 0) {
+        platform::breakIntoDebugger(); // nobody is there yet
+        struct sigaction own {};
+        own.sa_flags = SA_SIGINFO;
+        own.sa_sigaction = [](int, siginfo_t *, void *) { _exit(1); };
+        sigaction(SIGTRAP, &own, nullptr);
+        sigset_t all;
+        sigfillset(&all);
+        sigprocmask(SIG_SETMASK, &all, nullptr);
         ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
         platform::breakIntoDebugger();
-        _exit(42);
+        struct sigaction after {};
+        sigaction(SIGTRAP, nullptr, &after);
+        _exit(after.sa_sigaction == own.sa_sigaction && after.sa_flags & SA_SIGINFO ? 42 : 2);
     }
     int status = 0;
     ASSERT_EQ(waitpid(child, &status, 0), child);

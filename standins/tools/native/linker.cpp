@@ -115,7 +115,8 @@ std::string link(int argc, const char **argv, const LinkInput &input) {
     arguments.push_back("--end-group");
     arguments.push_back("-o");
     arguments.push_back(folder.file("output"));
-    if (platform::runProgram(LINKER, arguments) != 0)
+    // It makes the file in one step, at its very end.
+    if (!platform::runProgram(LINKER, arguments) || !fs::exists(folder.file("output")))
         throw std::runtime_error("the linker failed");
     return folder.read("output");
 }

@@ -26,10 +26,13 @@ struct Answer {
 };
 
 struct Recorder {
-    Answer note(Call call) {
-        std::lock_guard guard(lock);
-        calls.push_back(std::move(call));
-        return answer ? answer(calls.back()) : Answer();
+    // Several threads may be answered at once.
+    Answer note(const Call &call) {
+        {
+            std::lock_guard guard(lock);
+            calls.push_back(call);
+        }
+        return answer ? answer(call) : Answer();
     }
 
     std::mutex lock;

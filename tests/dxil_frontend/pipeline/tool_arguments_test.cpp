@@ -5,6 +5,7 @@
 #include "zqvfcl/ToolDll.h"
 
 #include <gmock/gmock.h>
+#include <llvm/ADT/StringExtras.h>
 
 using testing::ElementsAre;
 
@@ -12,16 +13,33 @@ namespace {
 
 PlexJit::CompilerOptions &options = PlexJit::compilerOptions;
 
+// Always there, whatever the options.
+constexpr char fixedArguments[] =
+    "orvaCompile.dll -cc1 -triple vexla -S -disable-free -disable-llvm-verifier "
+    "-discard-value-names -clear-ast-before-backend -main-file-name shader_bc.bc "
+    "-mrelocation-model static -mframe-pointer=all -ffp-contract=on -fno-rounding-math "
+    "-no-integrated-as -target-cpu 6540xx -D__VEXLA_BRANCH_DELAY_SLOTS__=6 "
+    "-D__VEXLA_MEMORY_LOAD_LATENCY__=6 -ffunction-sections -fdata-sections -mllvm "
+    "-vexla-enable-ldx-and-stx-instructions -mllvm "
+    "-tail-dup-placement-aggressive-threshold=3 -fno-rtti -fnative-half-type "
+    "-fnative-half-arguments-and-returns -fallow-half-arguments-and-returns -mllvm "
+    "-enable-misched -mllvm -enable-aa-sched-mi -mllvm -misched-bottomup -mllvm "
+    "-misched=ilpmax -mllvm -hoist-cheap-insts -mllvm -tail-merge-size=71 -mllvm "
+    "-tail-dup-size=70 -mllvm -enable-extend-truncate-reduction -mllvm "
+    "-vexla-generate-int-acc-mac -mllvm -treat-scalable-fixed-error-as-warning "
+    "-debug-info-kind=constructor -dwarf-version=4 -debugger-tuning=gdb -O3 -w "
+    "-fdeprecated-macro -fno-dwarf-directory-asm -ferror-limit 19 -fgnuc-version=4.2.1 "
+    "-D__GCC_HAVE_DWARF2_CFI_ASM=1 -fmessage-length=211 -fcolor-diagnostics -vectorize-loops "
+    "-vectorize-slp -x ir";
+
 std::vector<std::string> tail(const std::vector<std::string> &arguments) {
     return {arguments.begin() + 68, arguments.end()};
 }
 
 TEST(ToolArguments, OfTheCompilerFollowTheOptions) {
     const std::vector<std::string> arguments = OrvaCompileArguments("6540xx");
-    EXPECT_EQ(arguments.size(), 73u);
-    EXPECT_EQ(arguments[17] + arguments[18], "-target-cpu6540xx");
-    EXPECT_EQ(arguments[54], "-O3");
-    EXPECT_EQ(arguments[67], "ir");
+    ASSERT_EQ(arguments.size(), 73u);
+    EXPECT_EQ(llvm::join(arguments.begin(), arguments.begin() + 68, " "), fixedArguments);
     EXPECT_THAT(tail(arguments), ElementsAre("-funroll-loops", "-mllvm", "-unroll-allow-partial", "-mllvm",
                                              "-vexla-stash-retrieve"));
 

@@ -4,21 +4,28 @@
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_common/Knobs.h"
+#include "dxil_frontend/LoweringReport.h"
 #include "platform/process.h"
 #include "standins/dxil/program.h"
 #include "standins/tools/recorder/recorder.h"
+#include "tests/dxil_frontend/setting.h"
 #include "zqvfcl/CompileDxilProgram.h"
 #include "zqvfcl/ElfImage.h"
 #include "zqvfcl/LinkerScripts.h"
+#include "zqvfcl/LlvmStage.h"
 #include "zqvfcl/ToolDll.h"
 
 #include <algorithm>
 #include <csignal>
 #include <cstring>
+#include <fstream>
+#include <future>
 #include <gmock/gmock.h>
-#include <map>
+#include <llvm/IR/ValueHandle.h>
+#include <llvm/Pass.h>
 #include <random>
 #include <set>
+#include <sstream>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -144,7 +151,9 @@ TEST_F(ToolPipeline, HandsEachToolTheOutputOfTheOneBefore) {
     EXPECT_THAT(first.inputs, ElementsAre("by orvaAsm", "kvlibcxx", "kvlibVecUtils"));
     EXPECT_THAT(first.group,
                 ElementsAre("kvlibcrt_mini", "kvlibc_lite", "kvlibc_lite_ext", "kvlibm", "kvlibcrt"));
-    EXPECT_EQ(first.script, FirstLinkerScript() + '\0');
+    std::ostringstream expectedScript;
+    expectedScript << std::ifstream(FIRST_LINKER_SCRIPT).rdbuf();
+    EXPECT_EQ(first.script, expectedScript.str() + '\0');
     const Call &second = notes.calls[8];
     EXPECT_THAT(second.arguments, ElementsAre("orvaLLD.dll", "-flavor", "gnu", "-EL", "-e", "Blur", "-z",
                                               "max-page-size=0x10"));
@@ -303,6 +312,43 @@ TEST_F(ToolPipeline, OutlivesWhatLlvmGivesUpOn) {
                 "^Missing alignment specification for pointer in datalayout string\n$");
 }
 
+// Memory that runs out in the middle of LLVM's work leaves a handle behind, where soon something else stands.
+struct InterruptedPass : llvm::ModulePass {
+    inline static char ID = 0;
+    InterruptedPass() : ModulePass(ID) {}
+
+    bool runOnModule(llvm::Module &module) override {
+        std::string failure;
+        alignas(llvm::WeakVH) static char stack[sizeof(llvm::WeakVH)];
+        RunGuarded(module, failure, [&] {
+            new (stack) llvm::WeakVH(&*module.begin());
+            throw std::bad_alloc();
+        });
+        std::memset(stack, 0xFF, sizeof stack);
+        return true;
+    }
+};
+
+TEST_F(ToolPipeline, LeavesAloneWhatLlvmDropped) {
+    const auto drop = [&] {
+        LlvmStage stage;
+        stage.parse(llvm::StringRef(program).substr(24));
+        stage.run(new InterruptedPass);
+    };
+    EXPECT_EXIT((drop(), _exit(0)), testing::ExitedWithCode(0), "");
+}
+
+// LLVM's own stream would end the process at its end.
+TEST_F(ToolPipeline, OutlivesAClosedErrorStream) {
+    const Setting printing(PlexJit::compilerOptions.printSpreelAnalysis, true);
+    vectoriser = [&](const Call &) { return Answer{true, vectorised("1")}; };
+    const auto compileUnheard = [&] {
+        close(STDERR_FILENO);
+        return compiler.CompileShader(&handle, program.data(), 0, &result, nullptr);
+    };
+    EXPECT_EXIT(std::exit(compileUnheard() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(ToolPipeline, AnUnsupportedWidthEndsVectorising) {
     const char *width = "1";
     vectoriser = [&](const Call &) { return Answer{true, vectorised(width)}; };
@@ -330,26 +376,26 @@ TEST_F(ToolPipeline, AnotherCompileMayEndVectorisingMeanwhile) {
     PlexJit::compilerOptions.enableSpreel = true;
 }
 
-// A tool's release entry frees what it returned to anybody.
+// A tool's release entry frees what it returned to anybody. So a compile that starts while another one is
+// inside a tool has to wait for it, and can't end.
 TEST_F(ToolPipeline, EachToolServesOneCompileAtATime) {
-    notes.answer = [this](const Call &call) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return answer(call);
+    const auto compileOnce = [&] {
+        CompileResult own{};
+        EXPECT_TRUE(compiler.CompileShader(&handle, program.data(), 0, &own, nullptr));
+        compiler.FreeCompileResult(&own);
     };
-    const auto compileAgain = [&] {
-        for (int i = 0; i < 5; ++i) {
-            CompileResult own{};
-            EXPECT_TRUE(compiler.CompileShader(&handle, program.data(), 0, &own, nullptr));
-            compiler.FreeCompileResult(&own);
-        }
-    };
-    std::thread other(compileAgain);
-    compileAgain();
-    other.join();
-    std::map<std::string, bool> isInUse;
-    for (const Call &call : notes.calls) {
-        const bool isRelease = call.entry == "freeResults" || call.entry == "releaseDxilSpreelBuffer";
-        EXPECT_EQ(std::exchange(isInUse[call.tool], !isRelease), isRelease) << call.tool;
+    for (const char *tool : {"vexladxilspreel", "orvaCompile", "orvaAsm", "orvaLLD"}) {
+        std::future<void> other;
+        notes.answer = [&](const Call &call) {
+            const bool isRelease = call.entry == "freeResults" || call.entry == "releaseDxilSpreelBuffer";
+            if (call.tool == tool && isRelease && !other.valid()) {
+                other = std::async(std::launch::async, compileOnce);
+                EXPECT_EQ(other.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout)
+                    << tool;
+            }
+            return answer(call);
+        };
+        compileOnce();
     }
 }
 

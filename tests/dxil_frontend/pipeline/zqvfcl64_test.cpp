@@ -8,11 +8,17 @@
 
 #include <atomic>
 #include <bit>
+#include <cfenv>
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <iostream>
+#include <llvm/IR/Module.h>
 #include <numeric>
 #include <thread>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -268,14 +274,109 @@ TEST(Zqvfcl64, ServesSeveralThreads) {
     another.join();
 }
 
+// With an operation that doesn't exist.
+std::string unsupportedProgram() {
+    std::string text = mirror;
+    text.replace(text.find("i32 93, i32 0"), 13, "i32 9999, i32 0");
+    return dxil::assembleProgram(text);
+}
+
 TEST(Zqvfcl64, AFailureLeavesItWorking) {
-    std::string unsupported = mirror;
-    unsupported.replace(unsupported.find("i32 93, i32 0"), 13, "i32 9999, i32 0");
     Compiler compiler;
     testing::internal::CaptureStderr();
-    EXPECT_EQ(compiler.compile(dxil::assembleProgram(unsupported)), "");
+    EXPECT_EQ(compiler.compile(unsupportedProgram()), "");
     EXPECT_NE(testing::internal::GetCapturedStderr(), "");
     EXPECT_NE(compiler.compile(dxil::assembleProgram(mirror)), "");
+}
+
+// With broken debug information of LLVM's own version.
+std::string debugProgram(const std::string &text) {
+    llvm::LLVMContext context;
+    const std::unique_ptr<llvm::Module> module = dxil::parseShader(text, "shader", context);
+    module->addModuleFlag(llvm::Module::Warning, "Debug Info Version", llvm::DEBUG_METADATA_VERSION);
+    module->getFunction("main")->setMetadata(llvm::LLVMContext::MD_dbg, llvm::MDNode::get(context, {}));
+    return dxil::makeProgramPart(*module);
+}
+
+TEST(Zqvfcl64, WantsSoundCodeButNoSoundDebugInformation) {
+    const auto messagesOf = [](const std::string &text, bool isSound) {
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(Compiler().compile(debugProgram(text)) != "", isSound);
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_EQ(messagesOf(mirror, true), "");
+    EXPECT_EQ(
+        messagesOf("define i32 @main() {\n %a = add i32 %b, 1\n %b = add i32 %a, 1\n ret i32 %b }", false),
+        "Error verifying module\n");
+}
+
+// Makes LLVM itself divide by zero.
+const std::string logarithmOfZero = R"(
+%Handle = type { i8* }
+declare %Handle @dx.op.createHandle(i32, i8, i32, i32, i1)
+declare void @dx.op.bufferStore.f32(i32, %Handle, i32, i32, float, float, float, float, i8)
+declare float @dx.op.unary.f32(i32, float)
+define void @main() {
+  %buffer = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %log = call float @dx.op.unary.f32(i32 23, float 0.0)
+  call void @dx.op.bufferStore.f32(i32 69, %Handle %buffer, i32 0, i32 undef, float %log, float undef, float undef, float undef, i8 1)
+  ret void
+}
+)" + metadata;
+
+// From loading the library to unloading it, with a report, a shader that fails and one that doesn't on the
+// way.
+bool isServed(const std::string &program, const std::string &unsupported) {
+    std::string image;
+    {
+        Compiler compiler;
+        const D3D12DDI_ROOT_SIGNATURE_1_1 withSampler{0, nullptr, 1, nullptr, 0};
+        const D3D12DDIARG_CREATE_ROOT_SIGNATURE argument{0, &withSampler};
+        RootSignatureOut reported{};
+        compiler.entries.CreateRootSignature(&argument, &reported);
+        compiler.entries.DestroyRootSignature(&reported);
+        compiler.compile(unsupported);
+        image = compiler.compile(program);
+    }
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    return !image.empty();
+}
+
+TEST(Zqvfcl64, ServesUnusualHosts) {
+    struct {
+        const char *what;
+        void (*prepare)();
+    } const hosts[] = {
+        {"signals are blocked",
+         [] {
+             sigset_t all;
+             sigfillset(&all);
+             sigprocmask(SIG_SETMASK, &all, nullptr);
+         }},
+        {"the ends of children are ignored", [] { std::signal(SIGCHLD, SIG_IGN); }},
+        {"divisions by zero are trapped", [] { feenableexcept(FE_DIVBYZERO); }},
+        {"standard error is closed, and its stream throws",
+         [] {
+             close(STDERR_FILENO);
+             std::cerr.exceptions(std::ios::badbit);
+         }},
+        {"nobody reads standard error",
+         [] {
+             int ends[2];
+             EXPECT_EQ(pipe(ends), 0);
+             close(ends[0]);
+             dup2(ends[1], STDERR_FILENO);
+         }},
+        {"standard error is full", [] { dup2(open("/dev/full", O_WRONLY), STDERR_FILENO); }},
+    };
+    const std::string program = debugProgram(logarithmOfZero);
+    const std::string unsupported = unsupportedProgram();
+    for (const auto &host : hosts)
+        EXPECT_EXIT((host.prepare(), _exit(isServed(program, unsupported) ? 0 : 1)),
+                    testing::ExitedWithCode(0), "")
+            << host.what;
 }
 
 // A copy of the library has tools of its own: here only some of them.

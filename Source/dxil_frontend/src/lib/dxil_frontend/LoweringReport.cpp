@@ -31,7 +31,13 @@ void dropCode(llvm::Module &module) {
         function.deleteBody();
 }
 
+thread_local unsigned llvmFailures = 0;
+
 } // namespace
+
+unsigned LlvmFailures() {
+    return llvmFailures;
+}
 
 void RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<void()> work) {
     // LLVM's own functions don't clean up when an exception crosses them.
@@ -43,7 +49,9 @@ void RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<v
         failure = error.what();
         const bool isFromLlvm =
             dynamic_cast<const LlvmError *>(&error) || dynamic_cast<const std::bad_alloc *>(&error);
-        if (!isFromLlvm)
+        if (isFromLlvm)
+            ++llvmFailures;
+        else
             dropCode(module);
     }
 }

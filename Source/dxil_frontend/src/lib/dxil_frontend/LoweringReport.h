@@ -30,3 +30,6 @@ void ReportLowering(const char *function, llvm::StringRef condition, llvm::Strin
 // Does a module pass's work and keeps what it throws as the reason of the failure, since LLVM's pass managers
 // let no exception through. After a failure the module holds no code, unless LLVM itself failed.
 void RunGuarded(llvm::Module &module, std::string &failure, llvm::function_ref<void()> work);
+
+// How often LLVM itself has failed there, on this thread. What it worked on then is beyond use.
+unsigned LlvmFailures();

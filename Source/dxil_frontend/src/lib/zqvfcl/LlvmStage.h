@@ -49,5 +49,5 @@ private:
 
     std::unique_ptr<Contents> contents_;
     const int uncaughtAtStart_;
-    const unsigned thrownAtStart_;
+    const unsigned failuresAtStart_;
 };

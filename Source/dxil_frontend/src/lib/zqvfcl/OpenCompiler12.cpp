@@ -2,10 +2,12 @@
 
 #include "dxil_common/Knobs.h"
 #include "dxil_common/ProcessRootSignature.h"
+#include "platform/process.h"
 #include "zqvfcl/CompileDxilProgram.h"
 #include "zqvfcl/LlvmStage.h"
 
-#include <iostream>
+#include <cfenv>
+#include <cstdio>
 #include <new>
 
 static_assert(sizeof(VPU_PLATFORM_DESC) == 20 && sizeof(CompileResult) == 48 &&
@@ -34,13 +36,31 @@ struct LibraryLife {
     ~LibraryLife() { ShutDownLlvm(); }
 } const libraryLife;
 
+// The host may round in its own way, or get a signal when it divides by zero. LLVM, which computes constants
+// as it finds them, shall do neither.
+class UsualArithmetic {
+public:
+    UsualArithmetic() {
+        std::fegetenv(&hosts_);
+        std::fesetenv(FE_DFL_ENV);
+    }
+    UsualArithmetic(const UsualArithmetic &) = delete;
+    UsualArithmetic &operator=(const UsualArithmetic &) = delete;
+    ~UsualArithmetic() { std::fesetenv(&hosts_); }
+
+private:
+    std::fenv_t hosts_;
+};
+
 // The border that no exception crosses: one gives its message and a false result.
 template <typename Work>
 bool guarded(Work work) {
+    const UsualArithmetic arithmetic;
+    const platform::PipeSignalHold reportsMayGoNowhere;
     try {
         return work();
     } catch (const std::exception &error) {
-        std::cerr << error.what() << std::endl;
+        std::fprintf(stderr, "%s\n", error.what()); // std::cerr is the host's, which can make it throw
     } catch (...) {
     }
     return false;

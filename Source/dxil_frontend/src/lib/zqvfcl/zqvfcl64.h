@@ -9,8 +9,8 @@
  *   4. DestroyCompiler for each compiler, then unload the library.
  *
  * Any thread may call any entry, and several shaders can be compiled at once. A shader that can't be compiled
- * gives a false result; the reason goes to the standard error stream. Program parts have to come from a
- * runtime that has validated them. */
+ * gives a false result, in most cases with a reason on the standard error stream. Program parts have to come
+ * from a runtime that has validated them. */
 #ifndef ZQVFCL64_H
 #define ZQVFCL64_H
 
