@@ -45,9 +45,23 @@ void ConflictReports::write(Log::LogContext &log) const {
         const ResourceRange &resources = finding.conflict.resources;
         const bool isVector = registry_.ids().vectorGroup.contains(resources.lo);
         const int32_t piece = isVector ? std::max(registry_.ids().partsPerVector / 16, 1) : 1;
-        for (int32_t id = resources.lo; id <= resources.hi; id += piece)
-            report(log, finding, {id, std::min(id + piece - 1, resources.hi)});
+        const int32_t last = std::min(resources.hi, resources.lo + piece * countedPieces(finding) - 1);
+        for (int32_t id = resources.lo; id <= last; id += piece)
+            report(log, finding, {id, std::min(id + piece - 1, last)});
     }
+}
+
+// Timings can count less of a whole vector register than is written. Then only that much is told.
+int32_t ConflictReports::countedPieces(const Finding &finding) const {
+    const ResourceRange &resources = finding.conflict.resources;
+    const bool isWholeRegister = registry_.ids().vectorGroup.contains(resources.lo) &&
+                                 resources.hi - resources.lo + 1 >= registry_.ids().partsPerVector;
+    if (!isWholeRegister || registry_.ids().timingsCountParts)
+        return resources.hi - resources.lo + 1;
+    const auto counted = [&](const InstructionRecord &record) {
+        return table_[record.entryIndex].use(0).last + 1;
+    };
+    return std::min(counted(finding.current), counted(finding.conflict.earlier));
 }
 
 bool ConflictReports::mayBeMeant(const InstructionRecord &current, const Conflict &conflict) const {

@@ -28,7 +28,7 @@ public:
         options_.noAnalyzer = true;
         platform_.emplace(makePlatform(*options_.chipVersion, options_.forceDelaySlots));
         if (hasTimings)
-            analyzer_.emplace(*options_.chipVersion, std::nullopt);
+            analyzer_.emplace(*options_.chipVersion, std::nullopt, log_);
         log_.showAllWarnings = true;
         Section text;
         text.type = CodeSection;
@@ -71,9 +71,9 @@ public:
 private:
     AsmOptions options_;
     std::optional<AsmPlatform> platform_;
-    std::optional<Analyzer> analyzer_;
     std::ostringstream messages_;
     Log::LogContext log_{messages_};
+    std::optional<Analyzer> analyzer_;
     ObjectFile object_;
     SectionState section_;
     StringPool pool_;

@@ -53,6 +53,13 @@ NOP 9
    CHECK-NEXT: V3.15 is already written at this cycle by CMU.CPZV at line [[#@LINE-7]].
 */
 
+/* Of two whole registers is told what the timings of both count. */
+CMU.CEX.I32 V1, V2, V3, V4 || VAU.ADD.I32 V1, V5, V6
+NOP 9
+/* CHECK-NEXT: ERROR: Instruction CMU.CEX.I32 is conflicting: {{$}}
+   CHECK-NEXT: V1.0 is already written at this cycle by VAU.ADD.I32 at line [[#@LINE-3]].
+*/
+
 /* What reads an element shares the port of what reads its register. */
 SAU.EXP I1, V3.31 || CMU.CMVV.F32 V3, V5
 NOP 9
