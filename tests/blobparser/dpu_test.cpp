@@ -295,6 +295,25 @@ TEST(DpuInvariant, Registers) {
         {"invariant.input_channel_mask: 0x1F0", &R::kernel_pad_cfg, padding | 1 << 23},
         {"invariant: {input_channel_mask: 0xF0, mask_is_sparse: 0}", &R::kernel_pad_cfg, padding | 1 << 23},
         {"invariant.dpu_task_type: 3", &R::elops_wload, 1 << 26 | 0x101 << 4},
+        {"invariant: {dpu_task_type: 3, input: {data_dtype: FP16}}", &R::elops_wload, 1 << 26 | 0x3C00 << 4},
+        {"input.data: {sparsity_index: 64, storage_element_size: 4}", &R::z_config, 1u << 31 | 3 << 4 | 1},
+        {"input.data: {sparsity_index: 64, storage_element_size: 4096}", &R::z_config, 1u << 31 | 9},
+        {"input.data: {sparsity_index: 64, storage_element_size: 8192}", &R::z_config, 1u << 31},
+        // Element types
+        {"input.data_dtype: I4", &R::tensor_mode, 0x831},
+        {"input.data_dtype: U4", &R::tensor_mode, 0x861},
+        {"input.data_dtype: FP8", &R::tensor_mode, 0x881},
+        {"weights.data_dtype: I2", &R::tensor_mode, 0x814},
+        {"weights.data_dtype: BIN", &R::tensor_mode, 0x817},
+        {"output.data_dtype: I32", &R::odu_cfg, 0x04020004},
+        {"output.data_dtype: I4", &R::odu_cfg, 0x04020005},
+        {"output.data_dtype: U4", &R::odu_cfg, 0x04020005},
+        {"output.data_dtype: I4", &R::ppe_scale_lclamp, 0u - 8},
+        {"output.data_dtype: I4", &R::ppe_scale_hclamp, 7},
+        {"output.data_dtype: U4", &R::ppe_scale_lclamp, 0},
+        {"output.data_dtype: U4", &R::ppe_scale_hclamp, 15},
+        {"input.data_dtype: FP16", &R::ppe_fp_cfg, 4},
+        {"invariant: {input: {data_dtype: FP16}, output: {data_dtype: FP32}}", &R::ppe_fp_cfg, 0},
         {"invariant: {dpu_task_type: 5, input: {quant_mult: [9], quant_shift: [2]}, "
          "weights: {quant_mult: [8], quant_shift: [0]}}",
          &R::elop_scale, 1 << 16 | 1},
@@ -311,6 +330,10 @@ TEST(DpuInvariant, Registers) {
          &R::ppe_scale_hclamp, 6},
         {"output.data_dtype: I8, " PPE "{fixed_function: {clamp_low: 0}}", &R::ppe_scale_hclamp, 0x7F},
         {PPE "{fixed_function: {clamp_low: 0}}", &R::ppe_prelu, 0}, // rectified
+        {PPE "{fixed_function: {clamp_low: 0, clamp_high: 0}}", &R::ppe_prelu, 0},
+        {PPE "{fixed_function: {clamp_low: 0, clamp_high: 0}}", &R::ppe_scale_hclamp, 0xFF},
+        {FP16 "invariant.dpu_task_type: 5", &R::pppe_fp_scale, 0x3F800000},
+        {"invariant.dpu_task_type: 5", &R::ppe_scale, 1 << 16},
         {NEWER FP16 PPE "{fixed_function: {ppe_ops: [9], clamp_high: 6}}", &R::ppe_scale_hclamp, 6},
     };
     for (const auto &test : cases) {
@@ -323,7 +346,9 @@ TEST(Dpu, UnsupportedTasks) {
     for (const char *changes : {
              "invariant.dpu_task_type: 4",
              "kernel_width: 12",
+             "kernel_height: 12",
              "stride_x: 9",
+             "stride_y: 9",
              "invariant: {dpu_task_type: 5, kernel_height: 3}",
              "invariant.permutation: 5", // a ratio of strides below 1
              "invariant.permutation: 6",
@@ -333,6 +358,7 @@ TEST(Dpu, UnsupportedTasks) {
              FP16 PPE "{fixed_function: {ppe_ops: [1], shift: 3, multiplier: -2048}}",
              PPE "{fixed_function: {ppe_ops: [1], shift: 32}}",
              "variants.0.workload_id: 0x10000",
+             "variants.0.workload: {data: {data_index: 0x100000}}",
              "variants.0.barriers: {wait_barriers: [0]}",
              "invariant.dpu_task_type: 1, end_z: 47",
              // What would divide by zero or read past the end of a list:
