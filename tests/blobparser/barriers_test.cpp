@@ -87,6 +87,21 @@ TEST(Barriers, ReplacingListsWin) {
     EXPECT_EQ(parsed.network.dma_infos_[0][1].barriers.wait_mask_, 1u << 5);
 }
 
+// Masks with bits in one byte are also written as that byte and its number, counted from 1.
+TEST(Barriers, GroupsOfWaitMasks) {
+    const struct {
+        uint64_t mask;
+        uint8_t group, byte;
+    } cases[] = {{0, 0, 0}, {0x81, 1, 0x81}, {0xFF00, 2, 0xFF}, {0x180, 0, 0}, {1ull << 63, 8, 0x80}};
+    for (const auto &test : cases) {
+        nn::BarrierSet barriers = {7, 0, 7, 7, {}};
+        nn::setWaitMask(barriers, test.mask);
+        EXPECT_EQ(barriers.wait_mask_, test.mask);
+        EXPECT_EQ(barriers.group_, test.group) << test.mask;
+        EXPECT_EQ(barriers.mask_, test.byte) << test.mask;
+    }
+}
+
 TEST(Barriers, ImpossibleSchedulesAreRefused) {
     const auto one = [](int id, int producers, int consumers, const char *waits, const char *updates) {
         Schedule schedule;

@@ -110,6 +110,8 @@ TEST(Merge, NineImagesRunOneAfterAnother) {
         EXPECT_EQ(invariant.barriers_.mask_, waits);
         EXPECT_EQ(invariant.barriers_sched.start_after_, k + 1);
         EXPECT_EQ(invariant.registers_.act_offset[0], 0xFFABCDEFu);
+        EXPECT_EQ(invariant.registers_.base_adr[0], 0xFFABCDEFu);
+        EXPECT_EQ(invariant.registers_.base_adr[1], 0xFFABCDEFu);
 
         const auto task = merged.record<nn::DMATask>(mapped.dmaTasks_[0], k);
         EXPECT_EQ(task.transaction_.barriers.prod_mask, posts);
@@ -123,6 +125,8 @@ TEST(Merge, NineImagesRunOneAfterAnother) {
                                    0x34));
     EXPECT_EQ(merged.patch(9 * 11).dst_offset, 0x150);
     EXPECT_EQ(merged.patch(9 * 11).src0_offset, 384u);
+    EXPECT_EQ(merged.patch(9 * 11).attr1, 1);
+    EXPECT_EQ(merged.patch(9 * 11).mask, ~0ull);
     EXPECT_EQ(merged.patch(9 * 11 + 7).src0_handle, 0x1u);
 }
 
@@ -150,6 +154,12 @@ TEST(Merge, KernelsMoveWithTheirData) {
     ASSERT_EQ(arguments.size(), 4u);
     EXPECT_EQ(arguments[0].dst_offset, 3200 + 8);
     EXPECT_EQ(arguments[3].dst_offset, 4096 + 3200 + 8 + 36);
+
+    bp_merge_item_t without = get;
+    without.kernel_data = nullptr;
+    const Merged cleared({without, get});
+    EXPECT_EQ(Bytes(cleared.kernelData.data(), cleared.kernelData.data() + item.kernelDataSize),
+              Bytes(item.kernelDataSize));
 
     get.output_arg_patches = 2; // the item has only two such entries in all
     EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);

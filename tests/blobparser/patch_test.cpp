@@ -158,6 +158,35 @@ TEST(PatchTable, KernelArgumentsInEitherLocation) {
     }
 }
 
+// Tensors on the tiles, by the buffers they come from and go to. The tile is part of the offset.
+TEST(PatchTable, TensorsOnTheTiles) {
+    using Entry = std::array<uint64_t, 4>; // place, size, handle and offset
+    const std::string network = with(
+        minimalNetwork, "invariant: {input: {locale_index: [1], data: {data_index: 0x100}}, "
+                        "output: {locale_index: [1]}}, dst: {locale_index: [0, 1]}, variants.0.start_z: 2");
+    const Parser parser(blobOf(network), BP_FLAG_JRP | BP_FLAG_DIRECT_INFERENCE | BP_FLAG_PATCH_ACTIVATIONS |
+                                             BP_FLAG_PATCH_WEIGHTS);
+    bp_buffer_info_t info = handles();
+    parser.filled(BP_BUFFER_INFERENCE, &info);
+    std::vector<Entry> entries;
+    for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info)))
+        entries.push_back(
+            {static_cast<uint64_t>(entry.dst_offset), entry.size, entry.src0_handle, entry.src0_offset});
+    constexpr uint64_t secondTile = 1 << 21;
+    constexpr uint64_t bothTiles = 6 << 21;
+    EXPECT_EQ(entries, (std::vector<Entry>{{0x540 + 0x74, 4, 0xC, 0},           // wt_offset
+                                           {0x540 + 0x3C, 4, 0xC, 0x1000},      // weight_start
+                                           {0x680 + 0x34, 4, 0xC, 0x1000 + 32}, // weight_table_offset_
+                                           {0x540 + 0x5C, 4, 0x111, secondTile + 0x100}, // act_offset
+                                           {0x540 + 0x60, 4, 0x111, secondTile + 0x100},
+                                           {0x540 + 0x64, 4, 0x111, secondTile + 0x100},
+                                           {0x540 + 0x68, 4, 0x111, secondTile + 0x100},
+                                           {0x6C0 + 0x18, 8, 0x222, bothTiles + 0x800},  // dst
+                                           {0x540 + 0xA0, 4, 0x222, secondTile + 0x400}, // base_adr
+                                           {0x540 + 0xA4, 4, 0x222, secondTile + 0x400},
+                                           {0x6C0 + 0x10, 8, 0xC, 0}})); // src
+}
+
 TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {
     const Parser parser(blobOf(minimalNetwork),
                         BP_FLAG_JRP | BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS);
