@@ -277,6 +277,48 @@ TEST(PatchTable, InvocationsOwnTensors) {
     }
 }
 
+// What the caller's runtime is told for each kind of place, in the order of the table.
+TEST(PatchTable, KindsOfPlaces) {
+    constexpr uint64_t all = ~0ull;
+    constexpr uint64_t address = 0xFFFFFFFFFF;
+    static const uint64_t outputs[] = {0x222, 0x223};
+    const struct {
+        int list;
+        uint64_t handle;
+        uint32_t op, attr0, attr1;
+        uint64_t mask;
+    } kinds[] = {
+        {8, 0xC, 0, 1, 0, all},        {9, 0x111, 0, 1, 0, all},      {10, 0x222, 0, 1, 0, all},
+        {11, 0x222, 0, 1, 0, all},     {2, 0x112, 0, 0, 0, all},      {3, 0x223, 0, 0, 0, all},
+        {1, 0xC, 0, 1, 0, all},        {4, 0x5, 0, 1, 0, all},        {12, 0x111, 0, 1, 0, address},
+        {13, 0x112, 6, 1, 0, address}, {14, 0x112, 0, 1, 0, address}, {15, 0x111, 7, 1, 0, address},
+        {16, 0x111, 0, 1, 0, address}, {17, 0x112, 7, 1, 0, address}, {18, 0x1, 0, 1, 1, address},
+        {7, 0xD, 0, 1, 0, all},        {19, 0x112, 5, 1, 0, all},     {20, 0x223, 5, 1, 0, all},
+    };
+    const uint32_t image[21] = {};
+    bp::JRP::relocations_t relocations;
+    relocations.reset(reinterpret_cast<const uint8_t *>(image), 0, {}, {});
+    for (int list = 1; list <= 20; list++)
+        if (list != 5 && list != 6) // not in use
+            relocations.record(static_cast<bp::JRP::relocation_list_t>(list), {nn::Location::cmx, 1, 100},
+                               &image[list]);
+    Buffer table(relocations.table_size());
+    bp_buffer_info_t info = handles();
+    info.input_count = 2;
+    info.outputs = outputs;
+    ASSERT_EQ(relocations.fill_table(info, 2, 2, table.size(), table.data()), BP_RESULT_SUCCESS);
+    const auto entries = entriesOf(table);
+    ASSERT_EQ(entries.size(), std::size(kinds));
+    for (size_t i = 0; i < entries.size(); i++) {
+        EXPECT_EQ(entries[i].dst_offset, kinds[i].list * 4) << kinds[i].list;
+        EXPECT_EQ(entries[i].src0_handle, kinds[i].handle) << kinds[i].list;
+        EXPECT_EQ(entries[i].op, kinds[i].op) << kinds[i].list;
+        EXPECT_EQ(entries[i].attr0, kinds[i].attr0) << kinds[i].list;
+        EXPECT_EQ(entries[i].attr1, kinds[i].attr1) << kinds[i].list;
+        EXPECT_EQ(entries[i].mask, kinds[i].mask) << kinds[i].list;
+    }
+}
+
 TEST(PatchTable, TilesAreFoldedIntoTheOffset) {
     const uint32_t place = 0;
     const struct {

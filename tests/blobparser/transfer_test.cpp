@@ -219,8 +219,8 @@ TEST_F(Transfer, EnginesHaveRingsOfTheirOwn) {
 
 TEST_F(Transfer, DecompressionIsOneDimensional) {
     const nn::DMADescriptor descriptor =
-        descriptorOf(network(contiguous, contiguous, "decompress: 1, critical: 1, "));
-    EXPECT_EQ(descriptor.cfg_link, 0x31F803FCu | 0x400);
+        descriptorOf(network(contiguous, contiguous, "decompress: 1, critical: 1, order_forced: 1, "));
+    EXPECT_EQ(descriptor.cfg_link, 0x31F803FCu | 0x400 | 0x4000000);
     EXPECT_EQ(descriptor.barriers1d.prod_mask, 1u);
     EXPECT_EQ(descriptor.barriers.prod_mask, 0u);
     EXPECT_EQ(createResult(network(lines, contiguous, "decompress: 1, ")),
