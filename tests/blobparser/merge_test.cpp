@@ -277,6 +277,16 @@ TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
     EXPECT_EQ(std::memcmp(&unused, &zero, sizeof(zero)), 0);
 }
 
+// Nothing that was in the caller's buffer before tells the device how to run kernels.
+TEST(Merge, NetworksWithoutKernelsHaveNoRuntime) {
+    const Item item(minimalNetwork);
+    const Merged merged({item.get(), item.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    const nn::ActRuntimeConfig none = {};
+    const nn::ActRuntimeConfig runtime = merged.mapped().vqxRtConfigs_;
+    EXPECT_EQ(std::memcmp(&runtime, &none, sizeof(none)), 0);
+}
+
 TEST(Merge, WrongArguments) {
     const Item item(minimalNetwork);
     EXPECT_EQ(bpParserMergeInferences(nullptr, 0, nullptr), BP_RESULT_ERROR_INVALID_ARGUMENT);
