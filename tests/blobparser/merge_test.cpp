@@ -287,6 +287,17 @@ TEST(Merge, NetworksWithoutKernelsHaveNoRuntime) {
     EXPECT_EQ(std::memcmp(&runtime, &none, sizeof(none)), 0);
 }
 
+TEST(Merge, FixedAddressesStay) {
+    const Item item(minimalNetwork, 0); // its places aren't marked
+    const Merged merged({item.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.record<nn::DPUInvariant>(merged.mapped().invariants, 0).registers_.act_offset[0],
+              0x2E014000u);
+    ASSERT_EQ(merged.sizes[1], 9u * 64);
+    EXPECT_EQ(merged.patch(0).dst_offset, 0x150);
+    EXPECT_EQ(merged.patch(8).size, 0u); // left over
+}
+
 TEST(Merge, WrongArguments) {
     const Item item(minimalNetwork);
     EXPECT_EQ(bpParserMergeInferences(nullptr, 0, nullptr), BP_RESULT_ERROR_INVALID_ARGUMENT);

@@ -119,6 +119,31 @@ TEST(DmaDescriptor, RefusesWhatTheEnginesCannotDo) {
     EXPECT_FALSE(encodes([](auto &t) { t.cfg = nn::dmaDecompress, t.src_width = 1; }));
 }
 
+TEST(DmaDescriptor, OnlyLinesComeInPlanes) {
+    const struct {
+        uint32_t width, planes;
+        uint32_t type, expectedPlanes;
+        int32_t strides[2];
+    } cases[] = {{0, 4, 0, 0, {0, 0}}, {8, 1, 1, 0, {0, 0}}, {8, 3, 1, 2, {5, -6}}};
+    for (const auto &test : cases) {
+        nn::DmaTransaction transfer;
+        transfer.length = 64;
+        transfer.src_width = test.width;
+        transfer.planes = test.planes;
+        transfer.src_plane_stride = 5;
+        transfer.dst_plane_stride = -6;
+        transfer.burst = 16;
+        nn::DMADescriptor descriptor = {};
+        descriptor.link_address = ~0ull;
+        ASSERT_TRUE(nn::dma_descriptor_from_transaction(transfer, descriptor));
+        EXPECT_EQ(descriptor.link_address, 0x7FFFFF0000000000u);
+        EXPECT_EQ(descriptor.cfg_link, 63u << 19 | 15 << 2 | test.type);
+        EXPECT_EQ(descriptor.planes_, test.expectedPlanes);
+        EXPECT_EQ(descriptor.src_plane_stride, test.strides[0]);
+        EXPECT_EQ(descriptor.dst_plane_stride, test.strides[1]);
+    }
+}
+
 // The descriptor of the only transfer in the minimal network, between the given tensors.
 class Transfer : public testing::Test {
 protected:
