@@ -256,14 +256,18 @@ const struct {
          task.workload_size0 = (2 * 5 - 3 - 4 + 3) << 14 | 30;
          task.te_end0 = 47 << 13 | 8;
      }},
-    {"explicit windows",
-     "invariant.explicit_windows: 1, variants.0: {input_start_x: 21, input_start_y: 22, input_start_z: 23, "
+    {"explicit windows, just enough channels",
+     "invariant: {explicit_windows: 1, whole_input: {dimensions: [1, 16, 41, 51]}, "
+     "input: {dimensions: [1, 16, 41, 51]}}, variants.0: {input_start_x: 21, input_start_y: 22, "
+     "input_start_z: 23, "
      "input_size_x: 24, input_size_y: 25, input_size_z: 26}",
      [](Task &task) {
          task.workload_size0 = 25 << 14 | 24;
          task.workload_size1 = 2 << 23 | 4 << 20 | 1 << 17 | 3 << 14 | 26;
          task.workload_start0 = 22 << 14 | 21;
          task.workload_start1 = 23;
+         task.tensor_size1 = 16;
+         task.weight_size = 5 * 16 * 3;
      }},
 };
 
@@ -319,6 +323,8 @@ TEST(DpuInvariant, Registers) {
          &R::elop_scale, 1 << 16 | 1},
         // Post-processing
         {FP16 PPE "{fixed_function: {ppe_ops: [1], shift: 3, multiplier: 5}}", &R::ppe_fp_prelu, 0x3F200000},
+        {FP16 PPE "{fixed_function: {clamp_low: 0}}", &R::ppe_fp_prelu, 0x80000000}, // minus zero
+        {NEWER FP16 PPE "{fixed_function: {ppe_ops: [8]}}", &R::ppe_fp_prelu, 0x80000000},
         {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 2051}}", &R::ppe_scale_hclamp, 0x6802},
         {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 65503}}", &R::ppe_scale_hclamp, 0x7BFF},
         {FP16 PPE "{fixed_function: {clamp_low: 0, clamp_high: 65569}}", &R::ppe_scale_hclamp, 0x7C00},
@@ -333,6 +339,10 @@ TEST(DpuInvariant, Registers) {
         {PPE "{fixed_function: {clamp_low: 0, clamp_high: 0}}", &R::ppe_prelu, 0},
         {PPE "{fixed_function: {clamp_low: 0, clamp_high: 0}}", &R::ppe_scale_hclamp, 0xFF},
         {FP16 "invariant.dpu_task_type: 5", &R::pppe_fp_scale, 0x3F800000},
+        {FP16 "invariant.dpu_task_type: 2", &R::ppe_fp_cfg, 8},
+        {FP16 "input.data_dtype: FP8, invariant.dpu_task_type: 2", &R::ppe_fp_cfg, 1},
+        {FP16 "input.data_dtype: BFP16, output.data_dtype: BFP16, invariant.dpu_task_type: 2", &R::ppe_fp_cfg,
+         1 << 4 | 8},
         {"invariant.dpu_task_type: 5", &R::ppe_scale, 1 << 16},
         {NEWER FP16 PPE "{fixed_function: {ppe_ops: [9], clamp_high: 6}}", &R::ppe_scale_hclamp, 6},
     };

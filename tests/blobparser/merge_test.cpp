@@ -277,11 +277,13 @@ TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
     EXPECT_EQ(std::memcmp(&unused, &zero, sizeof(zero)), 0);
 }
 
-// Nothing that was in the caller's buffer before tells the device how to run kernels.
-TEST(Merge, NetworksWithoutKernelsHaveNoRuntime) {
-    const Item item(minimalNetwork);
-    const Merged merged({item.get(), item.get()});
+TEST(Merge, MetricsAndRuntime) {
+    const Item first(minimalNetwork);
+    const Item second(with(minimalNetwork, "freq_base: 7"));
+    const Merged merged({first.get(), second.get()});
     ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.image.at<nn::HostParsedInference>(0).metrics.freq_base, 100u);
+    // Without kernels there is no runtime, whatever was in the caller's buffer before.
     const nn::ActRuntimeConfig none = {};
     const nn::ActRuntimeConfig runtime = merged.mapped().vqxRtConfigs_;
     EXPECT_EQ(std::memcmp(&runtime, &none, sizeof(none)), 0);

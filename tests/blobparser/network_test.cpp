@@ -46,6 +46,12 @@ TEST(Network, ResourcesAndMetrics) {
     EXPECT_EQ(std::memcmp(metrics.scalability, expected, sizeof(expected)), 0);
 }
 
+TEST(Network, OrdersHaveToAgreeWithTheStrides) {
+    EXPECT_EQ(createResult(with(minimalNetwork, "net_input.0.order: 0x1342")), BP_RESULT_SUCCESS);
+    EXPECT_EQ(createResult(with(minimalNetwork, "net_input.0.order: 0x1234")),
+              BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
+}
+
 TEST(Network, PerformanceModesOfTheComputeEngine) {
     const int modes[][2] = {{-1, 0}, {0, 0}, {1, 1}, {3, 3}, {4, 0}};
     for (const auto &[mode, expected] : modes)

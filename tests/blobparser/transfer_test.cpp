@@ -107,7 +107,7 @@ TEST(DmaDescriptor, RefusesWhatTheEnginesCannotDo) {
         return nn::dma_descriptor_from_transaction(transfer, descriptor);
     };
     EXPECT_TRUE(encodes([](auto &) {}));
-    EXPECT_TRUE(encodes([](auto &t) { t.planes = 4, t.src_plane_stride = 1; }));
+    EXPECT_TRUE(encodes([](auto &t) { t.planes = 256, t.src_plane_stride = 1; }));
     EXPECT_FALSE(encodes([](auto &t) { t.planes = 4; }));
     EXPECT_FALSE(encodes([](auto &t) { t.planes = 257, t.src_plane_stride = 1; }));
     EXPECT_FALSE(encodes([](auto &t) { t.planes = 0, t.src_plane_stride = 1, t.src_width = 1; }));
