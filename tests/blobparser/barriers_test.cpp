@@ -120,6 +120,16 @@ TEST(Barriers, ImpossibleSchedulesAreRefused) {
     EXPECT_EQ(one(0, 1, 1, "", "0x8000").result(), BP_RESULT_ERROR_INTERNAL);
     EXPECT_EQ(one(0, 1, 1, "0", "0").result(BP_FLAG_NO_BARRIER_WALK), BP_RESULT_SUCCESS);
 
+    // Each slice has 32, up to 64 in all.
+    const uint32_t hardware[][2] = {{1, 32}, {2, 64}, {3, 64}};
+    for (const auto &[slices, count] : hardware) {
+        Schedule last = one(count - 1, 1, 1, "", "0");
+        Schedule beyond = one(count, 1, 1, "", "0");
+        last.slices = beyond.slices = slices;
+        EXPECT_EQ(last.result(), BP_RESULT_SUCCESS) << slices;
+        EXPECT_EQ(beyond.result(), BP_RESULT_ERROR_WRONG_INPUT_FORMAT) << slices;
+    }
+
     for (const char *modes : {"", "1"}) {
         Schedule crowded = one(0, 1, 1, "", "0");
         crowded.task("0", ""); // more waits than consumers

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "image.h"
+#include "patch_table.h"
 
 namespace {
 
@@ -77,7 +78,7 @@ TEST(Kernels, OneSliceRunsOnBothTiles) {
     }
 }
 
-// Tasks share a range only if they name the same kernel; its kind decides what is read of it.
+// Some kinds are the runtime's own: nothing is read of their code.
 TEST(Kernels, KindsOfKernels) {
     const std::string code = "kernel_entry: 32, kernel_text: {locale: GFEmbeddedKernel, locale_offset: 1, "
                              "referenced_data_size: 100}";
@@ -93,7 +94,9 @@ TEST(Kernels, KindsOfKernels) {
              "content.6: " +
                  task("type: 2, " + code, second + ", " + invocation) +
                  ", content.7: " + task("type: 3, " + code, "{associated_barriers: {}}") +
-                 ", content.8: " + task("type: 1, " + code, invocation));
+                 ", content.8: " + task("type: 1, " + code, invocation) +
+                 ", content.9: " + task("type: 4", "{associated_barriers: {}}") +
+                 ", content.10: " + task("type: 5", "{associated_barriers: {}}"));
     const Parser parser(blobOf(network), BP_FLAG_JRP | BP_FLAG_RELAXED_KERNELS | BP_FLAG_NO_BARRIER_WALK);
     ASSERT_EQ(parser.created(), BP_RESULT_SUCCESS);
     const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
@@ -104,7 +107,9 @@ TEST(Kernels, KindsOfKernels) {
     } ranges[] = {{0, 0x1D000010, 200, 48, 1},
                   {1, 0x1D000020, 100, 16, 2},
                   {5, 0, 0, 0, 1},
-                  {4, 0x1D000020, 100, 48, 1}};
+                  {4, 0x1D000020, 100, 48, 1},
+                  {6, 0, 0, 0, 1},
+                  {7, 0, 0, 0, 1}};
     ASSERT_EQ(mapped.actKRanges.count, std::size(ranges));
     for (size_t i = 0; i < std::size(ranges); i++) {
         const auto range = image.at<nn::ActKernelRange>(mapped.actKRanges.address + i * 24);
@@ -116,8 +121,8 @@ TEST(Kernels, KindsOfKernels) {
     }
     const struct {
         uint32_t range, tile, packet;
-    } invocations[] = {
-        {0, 0, 0x2E014100}, {1, 1, 0x2E214100}, {1, 0, 0x2E014100}, {2, 0, 0}, {3, 0, 0x2E014100}};
+    } invocations[] = {{0, 0, 0x2E014100}, {1, 1, 0x2E214100}, {1, 0, 0x2E014100}, {2, 0, 0},
+                       {3, 0, 0x2E014100}, {4, 0, 0},          {5, 0, 0}};
     ASSERT_EQ(mapped.act_kernel_invocations.count, std::size(invocations));
     for (size_t i = 0; i < std::size(invocations); i++) {
         const auto record = image.at<nn::ActKernelInvocation>(mapped.act_kernel_invocations.address + i * 56);
@@ -127,6 +132,14 @@ TEST(Kernels, KindsOfKernels) {
         EXPECT_EQ(record.invo_tile, invocations[i].tile) << i;
         EXPECT_EQ(record.perf_packet_out, invocations[i].packet) << i;
     }
+
+    // The tensors' places in the arguments: an input and an output for kinds 0 and 4, none for kind 1.
+    bp_buffer_info_t info = {};
+    const Buffer table = parser.filled(BP_BUFFER_PATCH_TABLE, &info);
+    int places = 0;
+    for (size_t i = 0; i < table.size(); i += sizeof(bp::JRP::AddressPatchEntry))
+        places += table.at<bp::JRP::AddressPatchEntry>(i).op == bp::JRP::patch_op_kernel_args;
+    EXPECT_EQ(places, 4);
 }
 
 TEST(Kernels, TheDeviceHasRoomForFourStacks) {

@@ -46,6 +46,20 @@ TEST(Network, ResourcesAndMetrics) {
     EXPECT_EQ(std::memcmp(metrics.scalability, expected, sizeof(expected)), 0);
 }
 
+// Elements of less than a byte take a whole one.
+TEST(Network, SizesOfConstants) {
+    const std::pair<const char *, uint64_t> cases[] = {
+        {"NOT_SET", 0}, {"FP64", 80}, {"FP32", 40}, {"FP16", 20}, {"FP8", 10}, {"U64", 80},   {"U32", 40},
+        {"U16", 20},    {"U8", 10},   {"I64", 80},  {"I32", 40},  {"I16", 20}, {"I8", 10},    {"I4", 10},
+        {"I2", 10},     {"I4X", 10},  {"BIN", 10},  {"LOG", 10},  {"I2X", 10}, {"BFP16", 20}, {"U4", 10}};
+    std::string sections;
+    for (const auto &[type, size] : cases)
+        sections += "{underlying_type: " + std::string(type) + ", length: 10, data: []}, ";
+    const Parsed parsed(with(minimalNetwork, "binary_data: [" + sections + "]"));
+    for (size_t i = 0; i < std::size(cases); i++)
+        EXPECT_EQ(parsed.network.binary_data_[i].size, cases[i].second) << cases[i].first;
+}
+
 TEST(Network, OrdersHaveToAgreeWithTheStrides) {
     EXPECT_EQ(createResult(with(minimalNetwork, "net_input.0.order: 0x1342")), BP_RESULT_SUCCESS);
     EXPECT_EQ(createResult(with(minimalNetwork, "net_input.0.order: 0x1234")),
