@@ -258,8 +258,8 @@ const struct {
      }},
     {"explicit windows, just enough channels",
      "invariant: {explicit_windows: 1, whole_input: {dimensions: [1, 16, 41, 51]}, "
-     "input: {dimensions: [1, 16, 41, 51]}}, variants.0: {input_start_x: 21, input_start_y: 22, "
-     "input_start_z: 23, "
+     "input: {dimensions: [1, 16, 41, 51]}}, "
+     "variants.0: {input_start_x: 21, input_start_y: 22, input_start_z: 23, "
      "input_size_x: 24, input_size_y: 25, input_size_z: 26}",
      [](Task &task) {
          task.workload_size0 = 25 << 14 | 24;
