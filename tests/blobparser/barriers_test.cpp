@@ -87,6 +87,21 @@ TEST(Barriers, ReplacingListsWin) {
     EXPECT_EQ(parsed.network.dma_infos_[0][1].barriers.wait_mask_, 1u << 5);
 }
 
+// Masks with bits in one byte are also written as that byte and its number, counted from 1.
+TEST(Barriers, GroupsOfWaitMasks) {
+    const struct {
+        uint64_t mask;
+        uint8_t group, byte;
+    } cases[] = {{0, 0, 0}, {0x81, 1, 0x81}, {0xFF00, 2, 0xFF}, {0x180, 0, 0}, {1ull << 63, 8, 0x80}};
+    for (const auto &test : cases) {
+        nn::BarrierSet barriers = {7, 0, 7, 7, {}};
+        nn::setWaitMask(barriers, test.mask);
+        EXPECT_EQ(barriers.wait_mask_, test.mask);
+        EXPECT_EQ(barriers.group_, test.group) << test.mask;
+        EXPECT_EQ(barriers.mask_, test.byte) << test.mask;
+    }
+}
+
 TEST(Barriers, ImpossibleSchedulesAreRefused) {
     const auto one = [](int id, int producers, int consumers, const char *waits, const char *updates) {
         Schedule schedule;
@@ -104,6 +119,16 @@ TEST(Barriers, ImpossibleSchedulesAreRefused) {
     EXPECT_EQ(one(0, 1, 1, "", "0, 0").result(), BP_RESULT_ERROR_INTERNAL); // more updates than producers
     EXPECT_EQ(one(0, 1, 1, "", "0x8000").result(), BP_RESULT_ERROR_INTERNAL);
     EXPECT_EQ(one(0, 1, 1, "0", "0").result(BP_FLAG_NO_BARRIER_WALK), BP_RESULT_SUCCESS);
+
+    // Each slice has 32, up to 64 in all.
+    const uint32_t hardware[][2] = {{1, 32}, {2, 64}, {3, 64}};
+    for (const auto &[slices, count] : hardware) {
+        Schedule last = one(count - 1, 1, 1, "", "0");
+        Schedule beyond = one(count, 1, 1, "", "0");
+        last.slices = beyond.slices = slices;
+        EXPECT_EQ(last.result(), BP_RESULT_SUCCESS) << slices;
+        EXPECT_EQ(beyond.result(), BP_RESULT_ERROR_WRONG_INPUT_FORMAT) << slices;
+    }
 
     for (const char *modes : {"", "1"}) {
         Schedule crowded = one(0, 1, 1, "", "0");

@@ -54,6 +54,21 @@ TEST(DpuAddresses, Outputs) {
     }
 }
 
+// An address of the blob's own can name the other tiles in bits 22 and 23, too.
+TEST(DpuAddresses, BroadcastCodes) {
+    const uint32_t cases[][3] = {// address, base_adr and odu_cast
+                                 {0x2E014400, 0x2E014400, 0},
+                                 {0x2E414400, 0x2E214400, 0x200001},
+                                 {0x2E814400, 0x2E114400, 0x200001},
+                                 {0x2EC14400, 0x2E014400, 0x200001}};
+    for (const auto &[address, base, cast] : cases) {
+        const R registers = registersOf(
+            "output: {locale: AbsoluteAddr, data: {data_index: " + std::to_string(address) + "}}");
+        EXPECT_EQ(registers.base_adr[0], base) << address;
+        EXPECT_EQ(registers.odu_cast[0], cast) << address;
+    }
+}
+
 TEST(DpuAddresses, OperandsInEitherOrder) {
     const std::string operands =
         "invariant: {dpu_task_type: 5, weights: {data: {data_index: 0x1000, "

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "image.h"
+#include "patch_table.h"
 
 namespace {
 
@@ -43,6 +44,8 @@ TEST(Kernels, OneSliceRunsOnBothTiles) {
         EXPECT_EQ(runtime.stack_frames[0], 0x40000C20u);
         EXPECT_EQ(runtime.stack_frames[1], 0x40000C40u);
         EXPECT_EQ(runtime.stack_frames[2], 0u);
+        EXPECT_EQ(runtime.stack_size, 32u);
+        EXPECT_EQ(runtime.use_schedule_embedded_rt, 1);
         EXPECT_EQ(runtime.runtime_version, 0x20003u);
         EXPECT_EQ(runtime.perf_metrics_mask, 0x18000000u);
 
@@ -73,6 +76,70 @@ TEST(Kernels, OneSliceRunsOnBothTiles) {
         EXPECT_EQ(tasks[2].transaction_.link_address, 0u);
         EXPECT_EQ(image.at<nn::BarrierConfig>(copy.barriers + 8).real_id_, 1 + 32 * copy.tile);
     }
+}
+
+// Some kinds are the runtime's own: nothing is read of their code.
+TEST(Kernels, KindsOfKernels) {
+    const std::string code = "kernel_entry: 32, kernel_text: {locale: GFEmbeddedKernel, locale_offset: 1, "
+                             "referenced_data_size: 100}";
+    const std::string invocation = partOf(kernelNetwork, "invocations.0");
+    const auto task = [](const std::string &kernel, const std::string &invocations) {
+        return "{task_type: act_kernel, task: {kernel: {" + kernel + "}, invocations: [" + invocations +
+               "]}}";
+    };
+    const std::string second = with(invocation, "tile: 1, data_window.referenced_data_size: 16");
+    const std::string network =
+        with(kernelNetwork,
+             "number: 2, stacks.2: {locale: GFEmbeddedKernel}, stacks.3: {locale: GFEmbeddedKernel}, "
+             "content.6: " +
+                 task("type: 2, " + code, second + ", " + invocation) +
+                 ", content.7: " + task("type: 3, " + code, "{associated_barriers: {}}") +
+                 ", content.8: " + task("type: 1, " + code, invocation) +
+                 ", content.9: " + task("type: 4", "{associated_barriers: {}}") +
+                 ", content.10: " + task("type: 5", "{associated_barriers: {}}"));
+    const Parser parser(blobOf(network), BP_FLAG_JRP | BP_FLAG_RELAXED_KERNELS | BP_FLAG_NO_BARRIER_WALK);
+    ASSERT_EQ(parser.created(), BP_RESULT_SUCCESS);
+    const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
+    const auto mapped = image.at<nn::MappedInference>(384);
+
+    const struct {
+        uint32_t type, entry, codeSize, dataSize, invocations;
+    } ranges[] = {{0, 0x1D000010, 200, 48, 1},
+                  {1, 0x1D000020, 100, 16, 2},
+                  {5, 0, 0, 0, 1},
+                  {4, 0x1D000020, 100, 48, 1},
+                  {6, 0, 0, 0, 1},
+                  {7, 0, 0, 0, 1}};
+    ASSERT_EQ(mapped.actKRanges.count, std::size(ranges));
+    for (size_t i = 0; i < std::size(ranges); i++) {
+        const auto range = image.at<nn::ActKernelRange>(mapped.actKRanges.address + i * 24);
+        EXPECT_EQ(range.type, ranges[i].type) << i;
+        EXPECT_EQ(range.kernel_entry, ranges[i].entry) << i;
+        EXPECT_EQ(range.code_size, ranges[i].codeSize) << i;
+        EXPECT_EQ(range.data_sec_size, ranges[i].dataSize) << i;
+        EXPECT_EQ(range.kernel_invo_count, ranges[i].invocations) << i;
+    }
+    const struct {
+        uint32_t range, tile, packet;
+    } invocations[] = {{0, 0, 0x2E014100}, {1, 1, 0x2E214100}, {1, 0, 0x2E014100}, {2, 0, 0},
+                       {3, 0, 0x2E014100}, {4, 0, 0},          {5, 0, 0}};
+    ASSERT_EQ(mapped.act_kernel_invocations.count, std::size(invocations));
+    for (size_t i = 0; i < std::size(invocations); i++) {
+        const auto record = image.at<nn::ActKernelInvocation>(mapped.act_kernel_invocations.address + i * 56);
+        EXPECT_EQ(record.invo_index, i);
+        EXPECT_EQ(record.kernel_range_index, invocations[i].range) << i;
+        EXPECT_EQ(record.range_, 0x2E00E900 + invocations[i].range * 24) << i;
+        EXPECT_EQ(record.invo_tile, invocations[i].tile) << i;
+        EXPECT_EQ(record.perf_packet_out, invocations[i].packet) << i;
+    }
+
+    // The tensors' places in the arguments: an input and an output for kinds 0 and 4, none for kind 1.
+    bp_buffer_info_t info = {};
+    const Buffer table = parser.filled(BP_BUFFER_PATCH_TABLE, &info);
+    int places = 0;
+    for (size_t i = 0; i < table.size(); i += sizeof(bp::JRP::AddressPatchEntry))
+        places += table.at<bp::JRP::AddressPatchEntry>(i).op == bp::JRP::patch_op_kernel_args;
+    EXPECT_EQ(places, 4);
 }
 
 TEST(Kernels, TheDeviceHasRoomForFourStacks) {
@@ -117,11 +184,15 @@ TEST(Kernels, RuntimeSettings) {
 TEST(Kernels, DataAtFixedPlaces) {
     const Parser parser(
         blobOf(with(kernelNetwork,
+                    "stacks.0: {locale: VPU_CMX_NN, locale_offset: 0, data_offset: 64}, "
                     "data_window: {locale: AbsoluteAddr, locale_offset: 7, data_offset: 0x12345400}, "
                     "kernel_args: {locale: KernelsBuffer, locale_offset: 0x800, data_offset: 8}")),
         BP_FLAG_JRP);
     bp_buffer_info_t info = addresses();
-    const auto invocation = parser.filled(BP_BUFFER_INFERENCE, &info).at<nn::ActKernelInvocation>(0x940);
+    const Buffer image = parser.filled(BP_BUFFER_INFERENCE, &info);
+    const auto invocation = image.at<nn::ActKernelInvocation>(0x940);
+    EXPECT_EQ(image.at<nn::MappedInference>(384).vqxRtConfigs_.stack_frames[0], 0x2E014040u);
+    EXPECT_EQ(image.at<nn::MappedInference>(384 + 960).vqxRtConfigs_.stack_frames[0], 0x2E214040u);
     EXPECT_EQ(invocation.data_window_base, 0x12345400u);
     EXPECT_EQ(invocation.kernel_args, 0x40000400u + 0x808); // from the first section on
 }

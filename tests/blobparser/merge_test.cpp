@@ -111,6 +111,8 @@ TEST(Merge, NineImagesRunOneAfterAnother) {
         EXPECT_EQ(invariant.barriers_.mask_, waits);
         EXPECT_EQ(invariant.barriers_sched.start_after_, k + 1);
         EXPECT_EQ(invariant.registers_.act_offset[0], 0xFFABCDEFu);
+        EXPECT_EQ(invariant.registers_.base_adr[0], 0xFFABCDEFu);
+        EXPECT_EQ(invariant.registers_.base_adr[1], 0xFFABCDEFu);
 
         const auto task = merged.record<nn::DMATask>(mapped.dmaTasks_[0], k);
         EXPECT_EQ(task.transaction_.barriers.prod_mask, posts);
@@ -124,6 +126,8 @@ TEST(Merge, NineImagesRunOneAfterAnother) {
                                    0x34));
     EXPECT_EQ(merged.patch(9 * 11).dst_offset, 0x150);
     EXPECT_EQ(merged.patch(9 * 11).src0_offset, 384u);
+    EXPECT_EQ(merged.patch(9 * 11).attr1, 1);
+    EXPECT_EQ(merged.patch(9 * 11).mask, ~0ull);
     EXPECT_EQ(merged.patch(9 * 11 + 7).src0_handle, 0x1u);
 }
 
@@ -151,6 +155,12 @@ TEST(Merge, KernelsMoveWithTheirData) {
     ASSERT_EQ(arguments.size(), 4u);
     EXPECT_EQ(arguments[0].dst_offset, 3200 + 8);
     EXPECT_EQ(arguments[3].dst_offset, 4096 + 3200 + 8 + 36);
+
+    bp_merge_item_t without = get;
+    without.kernel_data = nullptr;
+    const Merged cleared({without, get});
+    EXPECT_EQ(Bytes(cleared.kernelData.data(), cleared.kernelData.data() + item.kernelDataSize),
+              Bytes(item.kernelDataSize));
 
     get.output_arg_patches = 2; // the item has only two such entries in all
     EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
@@ -290,6 +300,29 @@ TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
     const auto unused = merged.record<nn::DMATask>(mapped.dmaTasks_[1], 1);
     const nn::DMATask zero = {};
     EXPECT_EQ(std::memcmp(&unused, &zero, sizeof(zero)), 0);
+}
+
+TEST(Merge, MetricsAndRuntime) {
+    const Item first(minimalNetwork);
+    const Item second(with(minimalNetwork, "freq_base: 7"));
+    const Merged merged({first.get(), second.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.image.at<nn::HostParsedInference>(0).metrics.freq_base, 100u);
+    // Without kernels there is no runtime, whatever was in the caller's buffer before.
+    const nn::ActRuntimeConfig none = {};
+    const nn::ActRuntimeConfig runtime = merged.mapped().vqxRtConfigs_;
+    EXPECT_EQ(std::memcmp(&runtime, &none, sizeof(none)), 0);
+}
+
+TEST(Merge, FixedAddressesStay) {
+    const Item item(minimalNetwork, 0); // its places aren't marked
+    const Merged merged({item.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.record<nn::DPUInvariant>(merged.mapped().invariants, 0).registers_.act_offset[0],
+              0x2E014000u);
+    ASSERT_EQ(merged.sizes[1], 9u * 64);
+    EXPECT_EQ(merged.patch(0).dst_offset, 0x150);
+    EXPECT_EQ(merged.patch(8).size, 0u); // left over
 }
 
 TEST(Merge, WrongArguments) {

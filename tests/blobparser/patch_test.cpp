@@ -158,6 +158,35 @@ TEST(PatchTable, KernelArgumentsInEitherLocation) {
     }
 }
 
+// Tensors on the tiles, by the buffers they come from and go to. The tile is part of the offset.
+TEST(PatchTable, TensorsOnTheTiles) {
+    using Entry = std::array<uint64_t, 4>; // place, size, handle and offset
+    const std::string network = with(
+        minimalNetwork, "invariant: {input: {locale_index: [1], data: {data_index: 0x100}}, "
+                        "output: {locale_index: [1]}}, dst: {locale_index: [0, 1]}, variants.0.start_z: 2");
+    const Parser parser(blobOf(network), BP_FLAG_JRP | BP_FLAG_DIRECT_INFERENCE | BP_FLAG_PATCH_ACTIVATIONS |
+                                             BP_FLAG_PATCH_WEIGHTS);
+    bp_buffer_info_t info = handles();
+    parser.filled(BP_BUFFER_INFERENCE, &info);
+    std::vector<Entry> entries;
+    for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info)))
+        entries.push_back(
+            {static_cast<uint64_t>(entry.dst_offset), entry.size, entry.src0_handle, entry.src0_offset});
+    constexpr uint64_t secondTile = 1 << 21;
+    constexpr uint64_t bothTiles = 6 << 21;
+    EXPECT_EQ(entries, (std::vector<Entry>{{0x540 + 0x74, 4, 0xC, 0},           // wt_offset
+                                           {0x540 + 0x3C, 4, 0xC, 0x1000},      // weight_start
+                                           {0x680 + 0x34, 4, 0xC, 0x1000 + 32}, // weight_table_offset_
+                                           {0x540 + 0x5C, 4, 0x111, secondTile + 0x100}, // act_offset
+                                           {0x540 + 0x60, 4, 0x111, secondTile + 0x100},
+                                           {0x540 + 0x64, 4, 0x111, secondTile + 0x100},
+                                           {0x540 + 0x68, 4, 0x111, secondTile + 0x100},
+                                           {0x6C0 + 0x18, 8, 0x222, bothTiles + 0x800},  // dst
+                                           {0x540 + 0xA0, 4, 0x222, secondTile + 0x400}, // base_adr
+                                           {0x540 + 0xA4, 4, 0x222, secondTile + 0x400},
+                                           {0x6C0 + 0x10, 8, 0xC, 0}})); // src
+}
+
 TEST(PatchTable, MarksThePlacesThatAreLeftToTheCaller) {
     const Parser parser(blobOf(minimalNetwork),
                         BP_FLAG_JRP | BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS);
@@ -245,6 +274,48 @@ TEST(PatchTable, InvocationsOwnTensors) {
         using Entries = decltype(entries);
         // The first of them has no handle to patch with.
         EXPECT_EQ(entries, flags ? Entries({{44, 0x72, 16}}) : Entries({{8, 0x111, 0}, {44, 0x222, 0}}));
+    }
+}
+
+// What the caller's runtime is told for each kind of place, in the order of the table.
+TEST(PatchTable, KindsOfPlaces) {
+    constexpr uint64_t all = ~0ull;
+    constexpr uint64_t address = 0xFFFFFFFFFF;
+    static const uint64_t outputs[] = {0x222, 0x223};
+    const struct {
+        int list;
+        uint64_t handle;
+        uint32_t op, attr0, attr1;
+        uint64_t mask;
+    } kinds[] = {
+        {8, 0xC, 0, 1, 0, all},        {9, 0x111, 0, 1, 0, all},      {10, 0x222, 0, 1, 0, all},
+        {11, 0x222, 0, 1, 0, all},     {2, 0x112, 0, 0, 0, all},      {3, 0x223, 0, 0, 0, all},
+        {1, 0xC, 0, 1, 0, all},        {4, 0x5, 0, 1, 0, all},        {12, 0x111, 0, 1, 0, address},
+        {13, 0x112, 6, 1, 0, address}, {14, 0x112, 0, 1, 0, address}, {15, 0x111, 7, 1, 0, address},
+        {16, 0x111, 0, 1, 0, address}, {17, 0x112, 7, 1, 0, address}, {18, 0x1, 0, 1, 1, address},
+        {7, 0xD, 0, 1, 0, all},        {19, 0x112, 5, 1, 0, all},     {20, 0x223, 5, 1, 0, all},
+    };
+    const uint32_t image[21] = {};
+    bp::JRP::relocations_t relocations;
+    relocations.reset(reinterpret_cast<const uint8_t *>(image), 0, {}, {});
+    for (int list = 1; list <= 20; list++)
+        if (list != 5 && list != 6) // not in use
+            relocations.record(static_cast<bp::JRP::relocation_list_t>(list), {nn::Location::cmx, 1, 100},
+                               &image[list]);
+    Buffer table(relocations.table_size());
+    bp_buffer_info_t info = handles();
+    info.input_count = 2;
+    info.outputs = outputs;
+    ASSERT_EQ(relocations.fill_table(info, 2, 2, table.size(), table.data()), BP_RESULT_SUCCESS);
+    const auto entries = entriesOf(table);
+    ASSERT_EQ(entries.size(), std::size(kinds));
+    for (size_t i = 0; i < entries.size(); i++) {
+        EXPECT_EQ(entries[i].dst_offset, kinds[i].list * 4) << kinds[i].list;
+        EXPECT_EQ(entries[i].src0_handle, kinds[i].handle) << kinds[i].list;
+        EXPECT_EQ(entries[i].op, kinds[i].op) << kinds[i].list;
+        EXPECT_EQ(entries[i].attr0, kinds[i].attr0) << kinds[i].list;
+        EXPECT_EQ(entries[i].attr1, kinds[i].attr1) << kinds[i].list;
+        EXPECT_EQ(entries[i].mask, kinds[i].mask) << kinds[i].list;
     }
 }
 

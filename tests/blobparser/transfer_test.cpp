@@ -38,6 +38,35 @@ TEST(DimOrder, StridesDecideAndTheCodeBreaksTies) {
             << &test - cases;
 }
 
+TEST(DataReference, TilesAndOffsets) {
+    using Fields = std::array<uint32_t, 4>; // index, then the offsets of data, map and storage elements
+    const struct {
+        const char *tensor;
+        std::optional<Fields> expected;
+    } cases[] = {
+        {"locale: VPU_CMX_NN", {{1, 0, 0, 0}}},
+        {"locale: VPU_CMX_NN, locale_index: [1]", {{2, 0, 0, 0}}},
+        {"locale: VPU_CMX_NN, locale_index: [1, 0]", {{3, 0, 0, 0}}},
+        {"locale: VPU_CMX_NN, locale_index: [2]", {}},
+        {"locale: VPU_DDR_Heap", {}},
+        {"locale: VPU_DDR_Heap, locale_index: [0, 1]", {}},
+        {"locale: GraphFile, locale_index: [0x10005], data: {}", {{5, 0xA763FFFF, 0, 0}}},
+        {"locale_index: [0], data: {data_index: 0x100000007, sparsity_index: 8, storage_element_index: 9}",
+         {{0, 7, 8, 9}}},
+    };
+    for (const auto &test : cases) {
+        const Bytes blob = blobOf("{header: {net_input: [{" + std::string(test.tensor) + "}]}}");
+        const auto *tensor = bp::schema::GetGraphFile(blob.data())->header()->net_input()->Get(0);
+        nn::RelativeAddress address;
+        ASSERT_EQ(nn::readRelativeAddress(*tensor, 0, address), test.expected.has_value()) << test.tensor;
+        if (!test.expected)
+            continue;
+        const Fields fields = {address.index, address.data_offset, address.sparsity_offset,
+                               address.se_offset};
+        EXPECT_EQ(fields, *test.expected) << test.tensor;
+    }
+}
+
 TEST(TransferShape, LevelsAreGapsBetweenDimensions) {
     const struct {
         const char *dimensions;
@@ -47,6 +76,7 @@ TEST(TransferShape, LevelsAreGapsBetweenDimensions) {
         {"1, 3, 8, 8", "1, 192, 64, 8, 1", {0, 0, 0, 0, 192}},
         {"1, 16, 8, 8", "1, 2048, 128, 16, 1", {16, 8, 0, 0, 1024}},
         {"1, 4, 8, 8", "1, 4096, 512, 32, 1", {32, 8, 512, 8, 256}},
+        {"1, 4, 1, 8", "1, 256, 64, 32, 1", {64, 8, 0, 0, 32}}, // nothing is 32 bytes apart
         {"2, 4, 8, 8", "1, 8192, 512, 32, 1", {}},
         {"1, 4", "1, 1", {}},
         {"1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1",
@@ -77,14 +107,41 @@ TEST(DmaDescriptor, RefusesWhatTheEnginesCannotDo) {
         return nn::dma_descriptor_from_transaction(transfer, descriptor);
     };
     EXPECT_TRUE(encodes([](auto &) {}));
-    EXPECT_TRUE(encodes([](auto &t) { t.planes = 4, t.src_plane_stride = 1; }));
+    EXPECT_TRUE(encodes([](auto &t) { t.planes = 256, t.src_plane_stride = 1; }));
     EXPECT_FALSE(encodes([](auto &t) { t.planes = 4; }));
     EXPECT_FALSE(encodes([](auto &t) { t.planes = 257, t.src_plane_stride = 1; }));
     EXPECT_FALSE(encodes([](auto &t) { t.planes = 0, t.src_plane_stride = 1, t.src_width = 1; }));
     EXPECT_FALSE(encodes([](auto &t) { t.length = 0x1000000; }));
+    EXPECT_TRUE(encodes([](auto &t) { t.burst = 1; }));
     EXPECT_FALSE(encodes([](auto &t) { t.burst = 0; }));
+    EXPECT_FALSE(encodes([](auto &t) { t.burst = 257; }));
     EXPECT_FALSE(encodes([](auto &t) { t.cfg = 1; }));
     EXPECT_FALSE(encodes([](auto &t) { t.cfg = nn::dmaDecompress, t.src_width = 1; }));
+}
+
+TEST(DmaDescriptor, OnlyLinesComeInPlanes) {
+    const struct {
+        uint32_t width, planes;
+        uint32_t type, expectedPlanes;
+        int32_t strides[2];
+    } cases[] = {{0, 4, 0, 0, {0, 0}}, {8, 1, 1, 0, {0, 0}}, {8, 3, 1, 2, {5, -6}}};
+    for (const auto &test : cases) {
+        nn::DmaTransaction transfer;
+        transfer.length = 64;
+        transfer.src_width = test.width;
+        transfer.planes = test.planes;
+        transfer.src_plane_stride = 5;
+        transfer.dst_plane_stride = -6;
+        transfer.burst = 16;
+        nn::DMADescriptor descriptor = {};
+        descriptor.link_address = ~0ull;
+        ASSERT_TRUE(nn::dma_descriptor_from_transaction(transfer, descriptor));
+        EXPECT_EQ(descriptor.link_address, 0x7FFFFF0000000000u);
+        EXPECT_EQ(descriptor.cfg_link, 63u << 19 | 15 << 2 | test.type);
+        EXPECT_EQ(descriptor.planes_, test.expectedPlanes);
+        EXPECT_EQ(descriptor.src_plane_stride, test.strides[0]);
+        EXPECT_EQ(descriptor.dst_plane_stride, test.strides[1]);
+    }
 }
 
 // The descriptor of the only transfer in the minimal network, between the given tensors.
@@ -169,10 +226,26 @@ TEST_F(Transfer, LargeSizesDoNotWrap) {
         0u);
 }
 
+// The firmware finds the next task in the ring of 256 that the engine has on its tile.
+TEST_F(Transfer, EnginesHaveRingsOfTheirOwn) {
+    constexpr uint32_t count = 258;
+    std::string tasks;
+    for (uint32_t i = 0; i < count; i++)
+        tasks += "{task_type: dma, task: {port: 3}}, ";
+    const Parser parser(blobOf(with(minimalNetwork, "task_lists.1: {content: [" + tasks + "]}")),
+                        BP_FLAG_JRP);
+    const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
+    ASSERT_EQ(image.at<nn::MappedInference>(384).dmaTasks_[1].count, count);
+    for (uint32_t i = 0; i < count; i++)
+        EXPECT_EQ(image.at<nn::DMADescriptor>(0x740 + i * 128).link_address,
+                  i + 1 < count ? 0x2E204400 + (i + 1) % 256 * 128 : 0)
+            << i;
+}
+
 TEST_F(Transfer, DecompressionIsOneDimensional) {
     const nn::DMADescriptor descriptor =
-        descriptorOf(network(contiguous, contiguous, "decompress: 1, critical: 1, "));
-    EXPECT_EQ(descriptor.cfg_link, 0x31F803FCu | 0x400);
+        descriptorOf(network(contiguous, contiguous, "decompress: 1, critical: 1, order_forced: 1, "));
+    EXPECT_EQ(descriptor.cfg_link, 0x31F803FCu | 0x400 | 0x4000000);
     EXPECT_EQ(descriptor.barriers1d.prod_mask, 1u);
     EXPECT_EQ(descriptor.barriers.prod_mask, 0u);
     EXPECT_EQ(createResult(network(lines, contiguous, "decompress: 1, ")),

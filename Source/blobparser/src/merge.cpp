@@ -200,6 +200,7 @@ void merger_t::start() {
     head_.resources.nn_barriers_ = std::min<uint64_t>(items_.size(), barrier_count);
     for (size_t kind = 0; kind < arrayKinds; kind++)
         arrayReference(mapped_, kind) = {host_address(sizes_.layout.offsets[kind]), sizes_.counts[kind]};
+    mapped_.vqxRtConfigs_ = {}; // stays so if no network has kernels
     // The second engine's tasks aren't merged.
     std::memset(array<DMATask>(dmaArray1), 0, sizes_.counts[dmaArray1] * sizeof(DMATask));
     std::memset(array<BarrierConfig>(barrierArray), 0, items_.size() * sizeof(BarrierConfig));
