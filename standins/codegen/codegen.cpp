@@ -1,5 +1,7 @@
 #include "standins/codegen/codegen.h"
 
+#include "standins/codegen/names.h"
+
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/LegacyPassManager.h>
@@ -71,6 +73,19 @@ void roundHalfOperations(llvm::Module &module) {
     }
 }
 
+// LLVM and the linker know the runtime's functions by their names alone.
+void renameDefinitions(llvm::Module &module) {
+    std::vector<std::pair<llvm::GlobalValue *, std::string>> names;
+    for (llvm::GlobalValue &value : module.global_values())
+        if (!value.isDeclaration() && value.hasName() && !value.getName().startswith("llvm.")) {
+            names.emplace_back(&value, symbolName(value.getName()));
+            value.setName("");
+        }
+    // Only now, so that no old name is in the way.
+    for (const auto &[value, name] : names)
+        value->setName(name);
+}
+
 } // namespace
 
 std::string compileToObject(llvm::Module &module) {
@@ -81,6 +96,7 @@ std::string compileToObject(llvm::Module &module) {
 
     std::unique_ptr<llvm::TargetMachine> machine = makeTargetMachine();
     module.setTargetTriple(triple);
+    renameDefinitions(module);
     for (llvm::GlobalValue &value : module.global_values())
         value.setDSOLocal(true);
     optimise(module, *machine);
