@@ -30,7 +30,9 @@ std::string number(uint64_t value) {
 
 // Whether the four bytes at the place say where a call, a jump or a conditional jump goes.
 bool isBranch(std::string_view code, uint32_t place) {
-    const auto byte = [&](uint32_t back) { return static_cast<uint8_t>(place < back ? 0 : code[place - back]); };
+    const auto byte = [&](uint32_t back) {
+        return static_cast<uint8_t>(place < back ? 0 : code[place - back]);
+    };
     return byte(1) == 0xE8 || byte(1) == 0xE9 || (byte(2) == 0x0F && byte(1) >> 4 == 8);
 }
 
@@ -130,8 +132,8 @@ private:
         case llvm::ELF::R_X86_64_PLT32: {
             if (!isBranch(bytes, place))
                 throw std::runtime_error("a relative reference that is no call");
-            // The assembler knows absolute words alone, so calls go through a jump at the end of their section:
-            // mov r11d, address; jmp r11.
+            // The assembler knows absolute words alone, so calls go through a jump at the end of their
+            // section: mov r11d, address; jmp r11.
             const std::string called = target(symbols_[symbol], relocation.r_addend + 4);
             auto [jump, isNew] = jumps.try_emplace(called, static_cast<uint32_t>(bytes.size()));
             if (isNew) {
