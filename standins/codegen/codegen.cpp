@@ -24,7 +24,11 @@ constexpr const char *triple = "x86_64-unknown-linux-gnux32";
 // left.
 constexpr const char *processor = "x86-64-v3";
 
-std::unique_ptr<llvm::TargetMachine> makeTargetMachine() {
+// Some of LLVM's optimisations take a time that grows with the square of a shader's length. Longer ones go
+// without any, or they would take minutes.
+constexpr unsigned mostOptimised = 20'000; // instructions
+
+std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
     static const llvm::Target *const target = [] {
         LLVMInitializeX86TargetInfo();
         LLVMInitializeX86Target();
@@ -33,9 +37,9 @@ std::unique_ptr<llvm::TargetMachine> makeTargetMachine() {
         std::string error;
         return llvm::TargetRegistry::lookupTarget(triple, error);
     }();
-    return std::unique_ptr<llvm::TargetMachine>(
-        target->createTargetMachine(triple, processor, "", llvm::TargetOptions(), llvm::Reloc::Static,
-                                    llvm::CodeModel::Medium, llvm::CodeGenOpt::Aggressive));
+    return std::unique_ptr<llvm::TargetMachine>(target->createTargetMachine(
+        triple, processor, "", llvm::TargetOptions(), llvm::Reloc::Static, llvm::CodeModel::Medium,
+        optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
 }
 
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
@@ -94,12 +98,14 @@ std::string compileToObject(llvm::Module &module) {
     if (llvm::verifyModule(module, &faultText))
         throw std::runtime_error("invalid module: " + faultText.str());
 
-    std::unique_ptr<llvm::TargetMachine> machine = makeTargetMachine();
+    const bool optimises = module.getInstructionCount() <= mostOptimised;
+    std::unique_ptr<llvm::TargetMachine> machine = makeTargetMachine(optimises);
     module.setTargetTriple(triple);
     renameDefinitions(module);
     for (llvm::GlobalValue &value : module.global_values())
         value.setDSOLocal(true);
-    optimise(module, *machine);
+    if (optimises)
+        optimise(module, *machine);
     roundHalfOperations(module);
 
     llvm::SmallVector<char, 0> object;
