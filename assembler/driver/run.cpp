@@ -55,8 +55,7 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     Kalmira2Assembler assembler(log, platform, object, section, analyzer.get(), options);
     Parser parser(log, reader, assembler, platform, preprocessor.symbols(), object, section, options);
     parser.reset();
-    if (!preprocessor.run())
-        return false;
+    preprocessor.run();
     try {
         parser.run();
     } catch (const Parser::AbortEx &) {
@@ -80,10 +79,7 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
         ObjectFile object;
         object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
-        const bool hasObject =
-            reader.openFile(input) && assembleSource(log, reader, object, platform, options);
-        reader.releaseText();
-        if (hasObject)
+        if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
             bytes = makeElfObject(log, object, input, platform, options);
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));

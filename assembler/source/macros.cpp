@@ -33,7 +33,7 @@ void MacroProcessor::defineMacro(const SourceLine &line) {
     std::optional<std::vector<std::string_view>> body = takeBody(line);
     if (!body)
         return;
-    std::string_view operand = preprocessor_.texts().addLine(afterFirstWord(line.text())).text;
+    std::string_view operand = afterFirstWord(line.text());
     std::string_view name = firstToken(operand, {" ,"});
     if (!checkName(name, line))
         return;
@@ -47,7 +47,7 @@ void MacroProcessor::defineMacro(const SourceLine &line) {
 std::optional<std::vector<std::string_view>> MacroProcessor::takeBody(const SourceLine &line) {
     std::vector<std::string_view> body;
     bool isNested = false;
-    while (preprocessor_.hasLines()) {
+    while (!preprocessor_.source().empty()) {
         std::string_view text = preprocessor_.source().takeFront().text();
         if (text == ".endm") {
             if (!isNested)
@@ -56,7 +56,7 @@ std::optional<std::vector<std::string_view>> MacroProcessor::takeBody(const Sour
             return std::nullopt;
         }
         isNested |= firstWord(text) == ".macro";
-        body.push_back(preprocessor_.texts().addLine(text).text);
+        body.push_back(text);
     }
     log_.report(Log::ERR_EOF_INSIDE_MACRO(line.location()));
     return std::nullopt;
@@ -187,12 +187,10 @@ void MacroProcessor::insertExpansion(const MacroDefinition &macro,
         }
         *end++ = '\n';
     }
-    KeptText kept = texts.keep(end - begin);
+    texts.keep(end - begin);
     ++expansionCount_;
 
-    LineRun run{.piece = kept.piece, .file = line.file(), .line = line.line(), .hasOneNumber = true};
-    run.begin = static_cast<uint32_t>(kept.text.data() - kept.piece->text());
-    run.end = run.begin + static_cast<uint32_t>(kept.text.size());
+    LineRun run{.begin = begin, .end = end, .file = line.file(), .line = line.line(), .hasOneNumber = true};
     run.nesting = preprocessor_.nesting();
     ++run.nesting.macros;
     preprocessor_.source().prepend(run);

@@ -36,16 +36,8 @@ void Parser::reset() {
 
 void Parser::run() {
     LineList &lines = reader_.lines;
-    const TextPiece *lastPiece = nullptr;
-    while (!lines.empty()) {
-        const TextPiece *piece = lines.frontRun().piece;
-        const bool isBundleClosed = parseLine(lines.takeFront());
-        // Of the lines taken only those of an open bundle are still needed.
-        if (isBundleClosed && piece != lastPiece) {
-            reader_.dropBefore(piece);
-            lastPiece = piece;
-        }
-    }
+    while (!lines.empty())
+        parseLine(lines.takeFront());
     commitLineRow();
     assembler_.reportUnusedAliases();
     if (isFrameOpen_) {
@@ -54,20 +46,16 @@ void Parser::run() {
     }
 }
 
-bool Parser::parseLine(const SourceLine &line) {
+void Parser::parseLine(const SourceLine &line) {
     std::string_view text = line.text();
     bool hasMarks = holdsMarks(text);
-    if (hasMarks && usesForeignComment(text)) {
-        reportNonCStyleComment(line);
-        return false;
-    }
+    if (hasMarks && usesForeignComment(text))
+        return reportNonCStyleComment(line);
     commitLineRow();
-    if (isDirective(text)) {
+    if (isDirective(text))
         dispatchDirective(line);
-        return true;
-    }
-    // A line marker of another preprocessor says nothing here.
-    return text.front() != '#' && parseCodeLine(line, hasMarks);
+    else if (text.front() != '#') // a line marker of another preprocessor says nothing here
+        parseCodeLine(line, hasMarks);
 }
 
 // A semicolon begins a comment in other assemblers. It is allowed in strings only.
@@ -101,20 +89,18 @@ void Parser::reportNonCStyleComment(const SourceLine &line) {
     log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS({name, static_cast<uint32_t>(pendingRow_.line)}));
 }
 
-bool Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
+void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
     SourceLine code = line;
     if (hasMarks && hasParentheses(line.text())) {
         std::optional<std::string> text = substituteExpressions(log_, line.text(), line.location());
         if (!text)
-            return false;
-        code = line.withText(reader_.texts.addLine(*text).text);
+            return;
+        code = line.withText(reader_.texts.addLine(*text));
     }
     assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
-    const bool isContinuation = Kalmira2Assembler::isPipeSeparator(code.text());
-    if (options_.debugInfo && section_.kind == CodeSection && !isContinuation)
+    if (options_.debugInfo && section_.kind == CodeSection &&
+        !Kalmira2Assembler::isPipeSeparator(code.text()))
         addAssemblyRow(line);
-    // One that ends with the separator is refused before anything is closed.
-    return !isContinuation && !code.text().ends_with("||");
 }
 
 void Parser::dispatchDirective(const SourceLine &line) {

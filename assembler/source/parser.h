@@ -58,9 +58,8 @@ private:
     };
 
     // parser.cpp
-    // These tell whether the bundle before the line is closed, so that its text is no longer needed.
-    bool parseLine(const SourceLine &line);
-    bool parseCodeLine(const SourceLine &line, bool hasMarks);
+    void parseLine(const SourceLine &line);
+    void parseCodeLine(const SourceLine &line, bool hasMarks);
     static bool usesForeignComment(std::string_view text);
     void reportNonCStyleComment(const SourceLine &line);
     void dispatchDirective(const SourceLine &line);

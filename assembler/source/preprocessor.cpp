@@ -18,33 +18,25 @@ void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitio
         // A value becomes part of lines, so it can't hold the end of one.
         std::string value = definition.value;
         std::replace(value.begin(), value.end(), '\n', ' ');
-        definitions_.add(definition.name, texts().addLine(value).text);
+        definitions_.add(definition.name, texts().addLine(value));
     }
 }
 
-bool Preprocessor::run() {
-    try {
-        processLines();
-    } catch (const SourceReader::BrokenSource &) {
-        return false;
-    }
+void Preprocessor::run() {
+    processLines();
     if (conditionals_.isInside())
         conditionals_.finish(output_.empty() ? InternedString() : output_.lastFile());
     putScopeDeclarations();
     reader_.lines = std::move(output_);
-    return true;
 }
 
 void Preprocessor::processLines() {
-    while (hasLines()) {
-        if (TextPiece *piece = source().frontRun().piece; piece != piece_)
-            reader_.dropBefore(piece);
+    while (!source().empty()) {
         if (leavesCodeAlone())
             source().moveCodeTo(output_);
         if (source().empty())
             continue;
         nesting_ = source().frontRun().nesting;
-        piece_ = source().frontRun().piece;
         processLine(source().takeFront());
     }
 }
@@ -74,7 +66,7 @@ void Preprocessor::processLine(const SourceLine &line) {
 void Preprocessor::dispatchDirective(PreprocessorDirective directive, const SourceLine &line) {
     switch (directive) {
     case End:
-        reader_.skipAll();
+        source().clear();
         break;
     case EndRepeat:
         log_.report(Log::ERR_UNEXPECTED_ENDR(line.location()));
@@ -127,7 +119,7 @@ void Preprocessor::dispatchDirective(PreprocessorDirective directive, const Sour
             passOn(line);
         break;
     default: {
-        SourceLocation body = hasLines() ? (*source().begin()).location() : line.location();
+        SourceLocation body = source().empty() ? line.location() : (*source().begin()).location();
         conditionals_.handleDirective(directive, line, body);
         break;
     }
@@ -139,9 +131,9 @@ void Preprocessor::passOn(const SourceLine &line) {
     if (!text)
         return;
     if (text->data() == line.text().data())
-        output_.append(line, piece_);
+        output_.append(line);
     else
-        output_.append(line, texts().addLine(*text));
+        output_.append(line.withText(texts().addLine(*text)));
 }
 
 std::optional<std::string_view> Preprocessor::substituteSymbols(std::string_view text,

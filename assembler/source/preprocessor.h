@@ -30,16 +30,13 @@ public:
 
     // The definitions of the command line; they aren't checked.
     void addDefinitions(const std::vector<SymbolDefinition> &definitions);
-    // Reads the source to its end, and leaves to the reader the lines for the parser. False if it can't be
-    // read.
-    bool run();
+    // Leaves to the reader the lines for the parser.
+    void run();
     // The definitions in force; after the run those of the source's end.
     const SymbolDefinitions &symbols() const { return definitions_; }
 
-    // For the parts of the preprocessor. The lines still to come; what is put before them comes next. There
-    // are some whenever hasLines says so.
+    // For the parts of the preprocessor. The lines still to come; what is put before them comes next.
     LineList &source() { return reader_.lines; }
-    bool hasLines() { return reader_.hasLines(); }
     TextStore &texts() { return reader_.texts; }
     ExpansionLimits &limits() { return limits_; }
     // Of the line being processed.
@@ -88,7 +85,6 @@ private:
 
     LineList output_;
     Nesting nesting_;
-    TextPiece *piece_ = nullptr; // that the line being processed is in
     SymbolDefinitions definitions_;
     std::string substituted_;
     std::vector<ScopeDeclaration> scopeDeclarations_;

@@ -48,16 +48,15 @@ void Preprocessor::include(const SourceLine &line) {
 
 std::optional<LineList> Preprocessor::takeBlock() {
     LineList body(nesting_);
-    while (hasLines()) {
+    while (!source().empty()) {
         SourceLine line = source().takeFront();
         std::string_view text = line.text();
         if (!text.starts_with('.')) {
-            // A copy: pieces of the source are at hand for one passage only.
-            body.append(line, texts().addLine(text));
+            body.append(line);
         } else if (preprocessorDirectiveIndex(directiveWord(text)) == PreprocessorDirective::EndRepeat) {
             return body;
         } else {
-            reader_.skipAll();
+            source().clear();
         }
     }
     return std::nullopt;
@@ -128,7 +127,7 @@ void Preprocessor::repeatIrpBody(const LineList &body, std::string_view paramete
             text.reserve(size);
             for (std::string_view part : parts)
                 text.append(part).append(value.token());
-            expanded.append(line, texts().addLine(text.append(last)));
+            expanded.append(line.withText(texts().addLine(text.append(last))));
         }
     }
     source().prepend(expanded);

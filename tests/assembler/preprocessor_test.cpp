@@ -35,8 +35,9 @@ Result preprocess(std::string_view source, const AsmOptions &options = {}, const
     Result result;
     Preprocessor preprocessor(log, reader, platform, object, options);
     preprocessor.addDefinitions(options.definitions);
-    if (file ? reader.openFile(file) : reader.openBuffer(source.data(), source.size()))
-        result.isWhole = preprocessor.run();
+    result.isWhole = file ? reader.openFile(file) : reader.openBuffer(source.data(), source.size());
+    if (result.isWhole)
+        preprocessor.run();
     for (const SourceLine &line : reader.lines)
         result.lines.append(std::to_string(line.line())).append(":").append(line.text()).append("\n");
     result.messages = shorten(messages.str());
@@ -88,17 +89,6 @@ TEST(Preprocessor, FindsDirectivesWhereverCodeEnds) {
                 "1:jump .L1\n2:" + code + "\n" + last + ":add 5, 5, 5, 5, 5, 5\n");
         }
     }
-}
-
-TEST(SourceReader, FileCutShortBetweenTwoReadings) {
-    const TestFolder folder;
-    const std::filesystem::path path = folder.path / "cut_short.s";
-    std::ofstream(path) << "nop" << std::string(500'000, '\n');
-    Log::LogContext log;
-    SourceReader reader(log);
-    ASSERT_TRUE(reader.openFile(path.string()));
-    std::filesystem::resize_file(path, 10);
-    EXPECT_THROW(reader.skipAll(), std::runtime_error);
 }
 
 TEST(Preprocessor, Symbols) {
@@ -253,7 +243,8 @@ TEST(SourceReader, BigSources) {
     std::ofstream(file) << source;
     EXPECT_TRUE(preprocess({}, {}, file.c_str()).lines == expected);
 
-    result = preprocess(source + "\x7F");
+    // A bad character is found before anything else, wherever it stands.
+    result = preprocess(".endif\n" + source + "\x7F");
     EXPECT_EQ(result.errors, 1);
     EXPECT_FALSE(result.isWhole);
 }
