@@ -37,7 +37,7 @@ void Preprocessor::include(const SourceLine &line) {
     if (!limits_.allowInclude(nesting.includes + 1, location))
         return;
     ++nesting.includes;
-    LineList included = reader_.readIncluded(*path, nesting);
+    LineList included = reader_.readIncluded(*path, nesting, location);
     // What is read again and again counts like a repeat.
     if (!includedFiles_.insert(*path).second &&
         !limits_.allowBytes(RepeatedFileOverhead + sizeOf(included), location))

@@ -1,15 +1,12 @@
 #include "assembler/source/raw_text.h"
 
-#include "assembler/text/paths.h"
-
 #include <algorithm>
-#include <iostream>
 #include <stdexcept>
 #include <utility>
 
 namespace {
 
-constexpr size_t BufferSize = 128 * 1024;
+constexpr size_t SmallestBuffer = 128 * 1024;
 constexpr size_t LongestLine = 1 << 30;
 
 // The part of the text that ends with a whole line. A carriage return at the very end may have its line feed
@@ -24,28 +21,22 @@ size_t wholeLines(std::string_view text) {
 
 } // namespace
 
-bool RawText::openFile(const std::string &name) {
-    if (name == "-") {
-        stream_ = std::cin.rdbuf();
-        return true;
-    }
-    file_.open(resolvePath(name), std::ios::binary);
-    stream_ = file_.rdbuf();
-    return file_.is_open();
-}
-
 std::string_view RawText::readLines() {
-    if (stream_ == nullptr)
+    if (!file_.isOpen())
         return std::exchange(text_, {});
-    std::copy(buffer_.begin() + taken_, buffer_.begin() + filled_, buffer_.begin());
+    std::copy(buffer_.get() + taken_, buffer_.get() + filled_, buffer_.get());
     filled_ -= taken_;
     do {
-        if (filled_ == buffer_.size())
-            buffer_.resize(std::max(BufferSize, 2 * filled_));
-        if (filled_ > LongestLine)
-            throw std::length_error("A source line is longer than 1 GiB");
-        filled_ += stream_->sgetn(buffer_.data() + filled_, buffer_.size() - filled_);
-        taken_ = filled_ < buffer_.size() ? filled_ : wholeLines({buffer_.data(), filled_});
+        if (filled_ == size_) {
+            if (filled_ >= LongestLine)
+                throw std::length_error("A source line is longer than 1 GiB");
+            size_ = std::max(SmallestBuffer, 2 * size_);
+            platform::Buffer larger = platform::allocateBuffer(size_);
+            std::copy(buffer_.get(), buffer_.get() + filled_, larger.get());
+            buffer_ = std::move(larger);
+        }
+        filled_ += file_.read(buffer_.get() + filled_, size_ - filled_);
+        taken_ = filled_ < size_ ? filled_ : wholeLines({buffer_.get(), filled_});
     } while (taken_ == 0 && filled_ != 0);
-    return {buffer_.data(), taken_};
+    return {buffer_.get(), hasFailed() ? 0 : taken_};
 }

@@ -1,36 +1,52 @@
 #include "assembler/source/source_reader.h"
 
 #include "assembler/source/line_scanner.h"
+#include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
 bool SourceReader::openFile(std::string_view name) {
     InternedString file = names.intern(name);
-    RawText text;
-    if (!text.openFile(file.text())) {
-        log_.report(Log::ERR_FILE_NOT_FOUND(name));
-        return false;
+    platform::InputFile input = open(file.text());
+    if (input.isOpen()) {
+        RawText text(std::move(input));
+        const bool isWhole = readLines(text, file, {}, lines).has_value();
+        if (!text.hasFailed())
+            return isWhole;
     }
-    return readLines(text, file, {}, lines).has_value();
+    log_.report(Log::ERR_FILE_NOT_FOUND(name));
+    return false;
 }
 
 bool SourceReader::openBuffer(const char *text, size_t length) {
-    RawText raw;
-    raw.open({text, length});
+    RawText raw({text, length});
     return readLines(raw, {}, {}, lines).has_value();
 }
 
-LineList SourceReader::readIncluded(std::string_view name, Nesting nesting) {
+LineList SourceReader::readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location) {
     LineList included;
     InternedString file = names.intern(name);
-    RawText text;
-    if (!text.openFile(file.text())) {
-        log_.report(Log::ERR_FILE_NOT_FOUND(name));
-        return included;
+    platform::InputFile input = open(file.text());
+    std::optional<uint32_t> lineCount;
+    bool canBeRead = input.isOpen();
+    if (canBeRead) {
+        RawText text(std::move(input));
+        lineCount = readLines(text, file, nesting, included);
+        canBeRead = !text.hasFailed();
     }
-    const std::optional<uint32_t> lineCount = readLines(text, file, nesting, included);
-    if (lineCount && !included.empty() && equalsIgnoreCase(included.lastText(), ".end"))
+    if (!canBeRead)
+        log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, name));
+    else if (lineCount && !included.empty() && equalsIgnoreCase(included.lastText(), ".end"))
         log_.report(Log::WARN_END_IN_INCLUDED_FILE(file, *lineCount));
     return included;
+}
+
+platform::InputFile SourceReader::open(const std::string &name) {
+    platform::InputFile file =
+        name == "-" ? platform::InputFile::standardInput() : platform::InputFile(resolvePath(name));
+    if (file.isOpen())
+        if (std::optional<platform::RegularFile> regular = file.regularFile())
+            openedFiles_.insert(regular->identity);
+    return file;
 }
 
 std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString file, Nesting nesting,
@@ -55,7 +71,7 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
         }
     }
     // Every file closes its own comments.
-    if (scanner.isInsideComment()) {
+    if (!text.hasFailed() && scanner.isInsideComment()) {
         log_.report(Log::ERR_MULTILINE_COMMENT_UNENDED());
         return std::nullopt;
     }

@@ -6,10 +6,13 @@
 #include "assembler/source/raw_text.h"
 #include "assembler/text/interned_string.h"
 #include "assembler/text/line_list.h"
+#include "platform/file.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <set>
+#include <string>
 #include <string_view>
 
 class SourceReader {
@@ -17,20 +20,28 @@ public:
     explicit SourceReader(Log::LogContext &log) : log_(log) {}
 
     // These read the main source, a file or a text without a name. False if there is nothing to assemble:
-    // what is wrong has been reported. "-" is the standard input.
+    // what is wrong has been reported.
     bool openFile(std::string_view name);
     bool openBuffer(const char *text, size_t length);
 
-    // The lines of another file, up to the first error if there is one.
-    LineList readIncluded(std::string_view name, Nesting nesting);
+    // The lines of another file, up to the first error if there is one. The location is that of the line that
+    // asks for it.
+    LineList readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location);
+
+    // Every file that the source reads is opened here; "-" is the standard input. It may not be open.
+    platform::InputFile open(const std::string &name);
+    // The regular files among them: nothing may be written to these.
+    const std::set<platform::FileIdentity> &openedFiles() const { return openedFiles_; }
 
     LineList lines;
     TextStore texts;
     StringPool names;
 
 private:
-    // Reads to the end and returns the number of lines; nothing after an error, which is reported.
+    // Reads to the end, or to an error in the text, which is reported. Returns the number of lines if there
+    // is no error.
     std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to);
 
     Log::LogContext &log_;
+    std::set<platform::FileIdentity> openedFiles_;
 };

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <fstream>
 
 namespace {
 
@@ -149,15 +148,17 @@ void Parser::directiveIncbin(std::string_view operands, const SourceLine &line) 
 
     std::optional<std::string> path =
         findIncludeFile(operands, options_.includePaths, directoryOf(line.file()));
-    std::ifstream file;
+    platform::InputFile file;
     if (path)
-        file.open(resolvePath(*path), std::ios::binary);
-    if (!file.is_open())
+        file = reader_.open(*path);
+    if (!file.isOpen())
         return log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, operands));
     char buffer[64 * 1024];
-    while (size_t read = file.rdbuf()->sgetn(buffer, sizeof buffer)) {
+    while (size_t read = file.read(buffer, sizeof buffer)) {
         if (!allowData(read, false, line))
             return;
         object_.current().data.insert(object_.current().data.end(), buffer, buffer + read);
     }
+    if (file.hasFailed())
+        log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, operands));
 }
