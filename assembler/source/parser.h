@@ -91,6 +91,7 @@ private:
     // Whether so many bytes can go to the current section, which may be one that has room for zeros only. If
     // they can't, that has been reported.
     bool allowData(uint64_t size, bool isZero, const SourceLine &line);
+    bool allowFill(uint64_t size, bool isZero, const SourceLine &line);
     void appendZeros(uint64_t count);
     void appendValue(uint64_t value, uint32_t width);
     void padTo(uint32_t alignment, const SourceLine &line);

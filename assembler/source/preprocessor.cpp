@@ -8,7 +8,7 @@ using enum PreprocessorDirective;
 
 Preprocessor::Preprocessor(Log::LogContext &log, SourceReader &reader, const AsmPlatform &platform,
                            ObjectFile &object, const AsmOptions &options)
-    : log_(log), reader_(reader), platform_(platform), object_(object), options_(options), limits_(log),
+    : log_(log), reader_(reader), platform_(platform), object_(object), options_(options),
       macros_(log, *this), conditionals_(log, *this) {}
 
 void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitions) {
@@ -138,9 +138,12 @@ void Preprocessor::passOn(const SourceLine &line) {
 
 std::optional<std::string_view> Preprocessor::substituteSymbols(std::string_view text,
                                                                 const SourceLocation &location) {
-    size_t maxSize = text.size() + limits_.bytesLeft();
-    std::optional<std::string_view> result = definitions_.substitute(text, substituted_, maxSize);
-    // Only what a text grows by counts: a big source may use symbols as often as it likes.
-    size_t growth = !result ? maxSize : result->size() > text.size() ? result->size() - text.size() : 0;
-    return growth == 0 || limits_.allowBytes(growth, location) ? result : std::nullopt;
+    // A big source may use symbols as often as it likes: only what goes beyond its own text counts.
+    SymbolDefinitions::Effort effort{limits().left()};
+    std::optional<std::string_view> result = definitions_.substitute(text, substituted_, effort);
+    if (effort.spent != 0 && !limits().allow(effort.spent, location)) {
+        substituted_ = {}; // it may be huge
+        return std::nullopt;
+    }
+    return result;
 }

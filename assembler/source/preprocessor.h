@@ -16,7 +16,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 #include <vector>
 
 // What a text means already, and so whether a symbol or macro can have it as its name.
@@ -38,7 +37,7 @@ public:
     // For the parts of the preprocessor. The lines still to come; what is put before them comes next.
     LineList &source() { return reader_.lines; }
     TextStore &texts() { return reader_.texts; }
-    ExpansionLimits &limits() { return limits_; }
+    ExpansionLimits &limits() { return reader_.limits; }
     // Of the line being processed.
     Nesting nesting() const { return nesting_; }
 
@@ -88,8 +87,6 @@ private:
     SymbolDefinitions definitions_;
     std::string substituted_;
     std::vector<ScopeDeclaration> scopeDeclarations_;
-    std::unordered_set<std::string> includedFiles_;
-    ExpansionLimits limits_;
     MacroProcessor macros_;
     ConditionalProcessor conditionals_;
 };

@@ -6,13 +6,11 @@
 
 namespace {
 
-constexpr uint64_t RepeatedFileOverhead = 1024;
-
 // What the lines count towards the limit of generated text.
 uint64_t sizeOf(const LineList &lines) {
     uint64_t size = 0;
     for (const SourceLine &line : lines)
-        size += line.text().size() + ExpansionLimits::LineOverhead;
+        size += line.text().size() + ExpansionLimits::LineCost;
     return size;
 }
 
@@ -28,20 +26,17 @@ void Preprocessor::include(const SourceLine &line) {
     name = unquote(name);
     if (name.starts_with('"'))
         log_.report(Log::ERR_INVALID_INCLUDE_QUOTES(location));
+    Nesting nesting = nesting_;
+    if (limits().isSpent() || !limits().allowInclude(nesting.includes + 1, location))
+        return;
     std::optional<std::string> path = findIncludeFile(name, options_.includePaths, directoryOf(line.file()));
     if (!path) {
         log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, name));
+        limits().allow(ExpansionLimits::fileCost(name), location);
         return;
     }
-    Nesting nesting = nesting_;
-    if (!limits_.allowInclude(nesting.includes + 1, location))
-        return;
     ++nesting.includes;
     LineList included = reader_.readIncluded(*path, nesting, location);
-    // What is read again and again counts like a repeat.
-    if (!includedFiles_.insert(*path).second &&
-        !limits_.allowBytes(RepeatedFileOverhead + sizeOf(included), location))
-        return;
     source().prepend(included);
     object_.asmFiles.add(stripDotSlash(directoryOf(*path)), fileNameOf(*path));
 }
@@ -79,7 +74,7 @@ void Preprocessor::repeat(const SourceLine &line) {
         log_.report(Log::ERR_INVALID_REPEAT_SPECIFIER(location));
         return;
     }
-    if (count > 1 && !limits_.allowBytes((count - 1) * sizeOf(*body), location))
+    if (count > 1 && !limits().allow((count - 1) * sizeOf(*body), location))
         return;
     for (; count > 0 && !body->empty(); --count)
         source().prepend(*body);
@@ -121,7 +116,7 @@ void Preprocessor::repeatIrpBody(const LineList &body, std::string_view paramete
         const size_t sizeOfParts = line.text().size() - parts.size() * pattern.size();
         for (TokenIterator value = tokens.begin(); value != tokens.end(); value.next()) {
             const size_t size = sizeOfParts + parts.size() * value.token().size();
-            if (!limits_.allowBytes(size + ExpansionLimits::LineOverhead, location))
+            if (!limits().allow(size + ExpansionLimits::LineCost, location))
                 return;
             std::string text;
             text.reserve(size);

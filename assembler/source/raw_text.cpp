@@ -1,13 +1,11 @@
 #include "assembler/source/raw_text.h"
 
 #include <algorithm>
-#include <stdexcept>
 #include <utility>
 
 namespace {
 
 constexpr size_t SmallestBuffer = 128 * 1024;
-constexpr size_t LongestLine = 1 << 30;
 
 // The part of the text that ends with a whole line. A carriage return at the very end may have its line feed
 // still to come.
@@ -28,8 +26,8 @@ std::string_view RawText::readLines() {
     filled_ -= taken_;
     do {
         if (filled_ == size_) {
-            if (filled_ >= LongestLine)
-                throw std::length_error("A source line is longer than 1 GiB");
+            if (hasEndlessLine())
+                return {};
             size_ = std::max(SmallestBuffer, 2 * size_);
             platform::Buffer larger = platform::allocateBuffer(size_);
             std::copy(buffer_.get(), buffer_.get() + filled_, larger.get());

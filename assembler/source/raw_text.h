@@ -9,15 +9,19 @@
 
 class RawText {
 public:
+    static constexpr size_t LongestLine = 256 << 20;
+
     // Text in memory, which has to stay there.
     explicit RawText(std::string_view text) : text_(text) {}
     // A file, which has to be open.
     explicit RawText(platform::InputFile file) : file_(std::move(file)) {}
 
-    // The next lines, good until the next call. Empty at the end, and where the file can't be read on. Only
+    // The next lines, good until the next call. Empty at the end, and where the text can't be read on. Only
     // the last line of all may have no end.
     std::string_view readLines();
+    // Why the text ended before its time, if it did.
     bool hasFailed() const { return file_.isOpen() && file_.hasFailed(); }
+    bool hasEndlessLine() const { return filled_ >= LongestLine; }
 
 private:
     std::string_view text_; // without a file

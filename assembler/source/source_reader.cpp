@@ -6,7 +6,7 @@
 
 bool SourceReader::openFile(std::string_view name) {
     InternedString file = names.intern(name);
-    platform::InputFile input = open(file.text());
+    platform::InputFile input = open(file.text()).file;
     if (input.isOpen()) {
         RawText text(std::move(input));
         const bool isWhole = readLines(text, file, {}, lines).has_value();
@@ -25,12 +25,14 @@ bool SourceReader::openBuffer(const char *text, size_t length) {
 LineList SourceReader::readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location) {
     LineList included;
     InternedString file = names.intern(name);
-    platform::InputFile input = open(file.text());
+    auto [input, isCounted] = open(file.text());
+    if (isCounted && !limits.allow(ExpansionLimits::fileCost(name), location))
+        return included;
     std::optional<uint32_t> lineCount;
     bool canBeRead = input.isOpen();
     if (canBeRead) {
         RawText text(std::move(input));
-        lineCount = readLines(text, file, nesting, included);
+        lineCount = readLines(text, file, nesting, included, isCounted ? &location : nullptr);
         canBeRead = !text.hasFailed();
     }
     if (!canBeRead)
@@ -40,17 +42,17 @@ LineList SourceReader::readIncluded(std::string_view name, Nesting nesting, cons
     return included;
 }
 
-platform::InputFile SourceReader::open(const std::string &name) {
-    platform::InputFile file =
-        name == "-" ? platform::InputFile::standardInput() : platform::InputFile(resolvePath(name));
-    if (file.isOpen())
-        if (std::optional<platform::RegularFile> regular = file.regularFile())
-            openedFiles_.insert(regular->identity);
-    return file;
+SourceReader::OpenedFile SourceReader::open(const std::string &name) {
+    OpenedFile opened{name == "-" ? platform::InputFile::standardInput()
+                                  : platform::InputFile(resolvePath(name))};
+    if (opened.file.isOpen())
+        if (std::optional<platform::RegularFile> regular = opened.file.regularFile())
+            opened.isCounted = !openedFiles_.insert(regular->identity).second;
+    return opened;
 }
 
 std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString file, Nesting nesting,
-                                                LineList &to) {
+                                                LineList &to, const SourceLocation *countedFor) {
     LineScanner scanner;
     for (std::string_view raw; !(raw = text.readLines()).empty();) {
         LineRun run{.file = file, .line = scanner.lineCount() + 1, .nesting = nesting};
@@ -58,6 +60,11 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
         char *end = begin;
         scanner.scan(raw, end);
         texts.keep(end - begin);
+        if (countedFor == nullptr)
+            limits.addOwnText(raw.size());
+        else if (!limits.allow(raw.size() + (scanner.lineCount() + 1 - run.line) * ExpansionLimits::LineCost,
+                               *countedFor))
+            return std::nullopt;
         run.begin = begin;
         run.end = end;
         to.append(run, scanner.lineCount() + 1);
@@ -69,6 +76,12 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
                 log_.report(Log::ERR_INVALID_NONPRINT(location, *bad));
             return std::nullopt;
         }
+    }
+    if (text.hasEndlessLine()) {
+        if (countedFor == nullptr || limits.allow(RawText::LongestLine, *countedFor))
+            log_.report(Log::ERR_FILEERR_GENERAL_STRING({file, scanner.lineCount() + 1},
+                                                        "The line is longer than 256 MiB"));
+        return std::nullopt;
     }
     // Every file closes its own comments.
     if (!text.hasFailed() && scanner.isInsideComment()) {

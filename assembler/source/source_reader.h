@@ -3,6 +3,7 @@
 #pragma once
 
 #include "assembler/messages/log_context.h"
+#include "assembler/source/expansion_limits.h"
 #include "assembler/source/raw_text.h"
 #include "assembler/text/interned_string.h"
 #include "assembler/text/line_list.h"
@@ -17,7 +18,7 @@
 
 class SourceReader {
 public:
-    explicit SourceReader(Log::LogContext &log) : log_(log) {}
+    explicit SourceReader(Log::LogContext &log) : limits(log), log_(log) {}
 
     // These read the main source, a file or a text without a name. False if there is nothing to assemble:
     // what is wrong has been reported.
@@ -28,19 +29,26 @@ public:
     // asks for it.
     LineList readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location);
 
-    // Every file that the source reads is opened here; "-" is the standard input. It may not be open.
-    platform::InputFile open(const std::string &name);
+    // Every file that the source reads is opened here; "-" is the standard input.
+    struct OpenedFile {
+        platform::InputFile file; // isn't open if the file can't be
+        // Its bytes count as often as they are read: it has been opened before, or is one that need not end.
+        bool isCounted = true;
+    };
+    OpenedFile open(const std::string &name);
     // The regular files among them: nothing may be written to these.
     const std::set<platform::FileIdentity> &openedFiles() const { return openedFiles_; }
 
     LineList lines;
     TextStore texts;
     StringPool names;
+    ExpansionLimits limits;
 
 private:
     // Reads to the end, or to an error in the text, which is reported. Returns the number of lines if there
     // is no error.
-    std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to);
+    std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to,
+                                      const SourceLocation *countedFor = nullptr);
 
     Log::LogContext &log_;
     std::set<platform::FileIdentity> openedFiles_;
