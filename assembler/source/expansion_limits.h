@@ -47,7 +47,8 @@ public:
 private:
     static constexpr std::string_view TooMuchText =
         "Repeats, macros and symbols make more than 256 MiB of source";
-    static constexpr std::string_view TooMuchData = "Fills and repeated files make more than 256 MiB of data";
+    static constexpr std::string_view TooMuchData =
+        "Fills, NOPs and repeated files make more than 256 MiB of data";
 
     bool allow(uint64_t cost, const SourceLocation &location, std::string_view reason);
     // A file that includes itself can have another path each time, but not another name.

@@ -97,14 +97,28 @@ void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
             return;
         code = line.withText(reader_.texts.addLine(*text));
     }
+    const uint32_t start = object_.location();
     assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
+    countBundle(start);
+    lastCodeLine_ = line.location();
     if (options_.debugInfo && section_.kind == CodeSection &&
         !Kalmira2Assembler::isPipeSeparator(code.text()))
         addAssemblyRow(line);
 }
 
+// A bundle is written when the line behind it comes. Of all code only a NOP can be much longer than its text,
+// and the source ends at the one that goes over the limit.
+void Parser::countBundle(uint32_t start) {
+    constexpr uint32_t longRun = 4096;
+    const uint32_t size = object_.location() - start;
+    if (size > longRun && !reader_.limits.allowData(size, lastCodeLine_))
+        reader_.lines.clear();
+}
+
 void Parser::dispatchDirective(const SourceLine &line) {
+    const uint32_t start = object_.location();
     assembler_.assembleBundle();
+    countBundle(start);
     std::string_view word = firstWord(line.text());
     std::optional<Directive> directive = findParserDirective(word);
     if (!directive) {

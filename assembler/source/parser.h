@@ -60,6 +60,7 @@ private:
     // parser.cpp
     void parseLine(const SourceLine &line);
     void parseCodeLine(const SourceLine &line, bool hasMarks);
+    void countBundle(uint32_t start);
     static bool usesForeignComment(std::string_view text);
     void reportNonCStyleComment(const SourceLine &line);
     void dispatchDirective(const SourceLine &line);
@@ -174,7 +175,8 @@ private:
     LineRow pendingRow_{}; // of the last .loc, for the code behind it
     bool isRowPending_ = false;
     bool isStatement_ = true; // stays as .loc set it last
-    InternedString rowFile_;  // of the last row made for -g, and its number
+    SourceLocation lastCodeLine_;
+    InternedString rowFile_; // of the last row made for -g, and its number
     int32_t rowFileNumber_ = 0;
 
     bool isFrameOpen_ = false; // the last of the object's frames

@@ -123,8 +123,11 @@ TEST(Parser, DataDirectives) {
          "Data in a section without contents at line 7\n"},
         // What a line doesn't spell out is limited, and nothing more comes after that.
         {".data\n.byte 1\n.fill 300000000\n.align 1073741824\n.byte 2", ".data:0102 ",
-         "Fills and repeated files make more than 256 MiB of data at line 3\n"},
+         "Fills, NOPs and repeated files make more than 256 MiB of data at line 3\n"},
     });
+    // A source ends at the NOP that goes over the limit.
+    EXPECT_EQ(assemble(".code\nNOP 1000000\nNOP 1000000\nNOP\nbogus", {}, 100'000).messages,
+              "Fills, NOPs and repeated files make more than 256 MiB of data at line 3\n");
     std::string references = ".data\n.macro m\n.word a";
     for (int index = 0; index != 1000; ++index)
         references += ",a";
