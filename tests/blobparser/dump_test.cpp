@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "patch_table.h"
+#include "mapping/patch_table.h"
 #include "platform/process.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "image.h"
+#include "device/image.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <memory>
 
-#include "image.h"
-#include "patch_table.h"
+#include "device/image.h"
+#include "mapping/patch_table.h"
 
 namespace {
 

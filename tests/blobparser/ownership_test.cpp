@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "cache_aligned.h"
-#include "reference_counted.h"
+#include "support/cache_aligned.h"
+#include "support/reference_counted.h"
 
 namespace {
 

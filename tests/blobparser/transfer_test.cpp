@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "data_reference.h"
-#include "dim_order.h"
-#include "dma_descriptor.h"
+#include "device/dma_descriptor.h"
+#include "format/data_reference.h"
+#include "format/dim_order.h"
 #include "graph_file_generated.h"
 
 namespace {
