@@ -2,7 +2,9 @@
 // task asks for and the engine can't do fails with BP_RESULT_ERROR_UNSUPPORTED_FEATURE.
 #pragma once
 
-#include "network/network.h"
+#include "device/image.h"
+#include "format/barrier_lists.h"
+#include "format/data_reference.h"
 
 namespace bp::schema {
 struct DPUInvariantSpec;
@@ -17,6 +19,18 @@ constexpr unsigned weightsDenseBit = 16;
 constexpr unsigned inputSplitBit = 29; // over the tiles
 // Of odu_cfg:
 constexpr unsigned outputSparseBit = 15;
+
+enum class OperationClass : uint8_t { none, convolution, depthwise, pooling, copy, elementwise };
+
+// What an invariant still needs until an image is built.
+struct DpuTaskInfo {
+    RelativeAddress input;
+    RelativeAddress output;
+    RelativeAddress weight_table;
+    RelativeAddress weights; // the second operand of an element-wise operation
+    OperationClass operation = OperationClass::none;
+    BarrierLists barrier_lists;
+};
 
 struct DpuTask {
     const bp::schema::DPUInvariantSpec &invariant;

@@ -1,14 +1,14 @@
 // A compiled network: the records that images are copied from, and what gives them their addresses.
 #pragma once
 
+#include "device/dpu.h"
 #include "device/image.h"
+#include "format/barrier_lists.h"
 #include "format/blob.h"
 #include "format/data_reference.h"
 #include "network/sections.h"
 #include "support/cache_aligned.h"
 #include "support/reference_counted.h"
-
-#include <flatbuffers/vector.h>
 
 #include <vector>
 
@@ -27,32 +27,12 @@ struct Task;
 
 namespace nn {
 
-// Views into the blob.
-struct BarrierLists {
-    const flatbuffers::Vector<uint32_t> *waits = nullptr;
-    const flatbuffers::Vector<uint32_t> *updates = nullptr;
-};
-
-// The lists that count; empty ones are null.
-BarrierLists barrierLists(const bp::schema::BarrierReference *reference);
-
 constexpr uint32_t greatestBarrier = 0x7FFF;
 
 struct DmaTaskInfo {
     RelativeAddress source;
     RelativeAddress destination;
     BarrierSet barriers = {};
-    BarrierLists barrier_lists;
-};
-
-enum class OperationClass : uint8_t { none, convolution, depthwise, pooling, copy, elementwise };
-
-struct DpuTaskInfo {
-    RelativeAddress input;
-    RelativeAddress output;
-    RelativeAddress weight_table;
-    RelativeAddress weights; // the second operand of an element-wise operation
-    OperationClass operation = OperationClass::none;
     BarrierLists barrier_lists;
 };
 

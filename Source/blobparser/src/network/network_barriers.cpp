@@ -12,11 +12,6 @@ using Numbers = flatbuffers::Vector<uint32_t>;
 
 constexpr uint32_t mostPhysicalBarriers = 64;
 
-const Numbers *preferred(const Numbers *replacement, const Numbers *list) {
-    const Numbers *const numbers = replacement ? replacement : list;
-    return numbers && numbers->size() ? numbers : nullptr;
-}
-
 uint32_t sizeOf(const Numbers *numbers) {
     return numbers ? numbers->size() : 0;
 }
@@ -155,13 +150,6 @@ bool BarrierWalk::run(const Task &task, uint32_t &satisfied) {
 }
 
 } // namespace
-
-BarrierLists barrierLists(const bp::schema::BarrierReference *reference) {
-    if (!reference)
-        return {};
-    return {preferred(reference->virtual_wait_barriers(), reference->wait_barriers()),
-            preferred(reference->virtual_update_barriers(), reference->update_barriers())};
-}
 
 BarrierLists QzCoreNetwork::takeBarrierLists(const bp::schema::BarrierReference *reference) {
     const BarrierLists lists = barrierLists(reference);
