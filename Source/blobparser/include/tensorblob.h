@@ -133,20 +133,10 @@ typedef struct bp_merge_output_t {
     uint32_t *kernel_data_size;
 } bp_merge_output_t;
 
-#ifdef __cplusplus
-namespace bp {
-class parser_t;
-using blob_desc_t = ::bp_blob_desc_t;
-using buffer_info_t = ::bp_buffer_info_t;
-using buffer_info_io_t = ::bp_buffer_info_io_t;
-using tensor_desc_t = ::bp_tensor_desc_t;
-using merge_item_t = ::bp_merge_item_t;
-using merge_output_t = ::bp_merge_output_t;
-} // namespace bp
-typedef bp::parser_t bp_parser_t;
-extern "C" {
-#else
 typedef struct bp_parser_t bp_parser_t;
+
+#ifdef __cplusplus
+extern "C" {
 #endif
 
 /* On failure *out isn't written. */

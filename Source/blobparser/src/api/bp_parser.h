@@ -5,7 +5,7 @@
 #include "format/blob.h"
 #include "network/sections.h"
 #include "network/tensor_desc.h"
-#include "tensorblob.h"
+#include "support/records.h"
 
 #include <memory>
 #include <vector>

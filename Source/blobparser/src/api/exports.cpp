@@ -18,6 +18,11 @@ static_assert(sizeof(bp_buffer_info_t) == 80 && offsetof(bp_buffer_info_t, outpu
 static_assert(sizeof(bp_buffer_info_io_t) == 72 && offsetof(bp_buffer_info_io_t, outputs) == 40 &&
               offsetof(bp_buffer_info_io_t, profiling) == 56);
 
+// What a handle points to.
+struct bp_parser_t final : bp::parser_t {
+    using parser_t::parser_t;
+};
+
 namespace {
 
 // No exception leaves an export.
@@ -59,7 +64,7 @@ __bp_result_t bpParserCreate(const bp_blob_desc_t *blob, uint64_t flags, bp_pars
     if (!out || !blob || !blob->data)
         return BP_RESULT_ERROR_INVALID_ARGUMENT;
     return guarded([&] {
-        *out = std::make_unique<bp::parser_t>(*blob, flags).release();
+        *out = std::make_unique<bp_parser_t>(*blob, flags).release();
         return BP_RESULT_SUCCESS;
     });
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tensorblob.h"
+#include "support/records.h"
 
 namespace bp {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "format/data_reference.h"
-#include "tensorblob.h"
+#include "support/records.h"
 
 #include <array>
 #include <cstddef>
