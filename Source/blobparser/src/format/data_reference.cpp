@@ -15,7 +15,7 @@ namespace {
 using bp::schema::MemoryLocation;
 using bp::schema::TensorReference;
 
-Location locationOf(MemoryLocation location) {
+Location memoryLocationCode(MemoryLocation location) {
     switch (location) {
     case MemoryLocation::ProgrammableInput:
         return Location::input;
@@ -83,7 +83,7 @@ std::optional<KernelPlace> kernelPlaceOf(const RelativeAddress &address) {
 
 bool readRelativeAddress(const TensorReference &tensor, uint64_t flags, RelativeAddress &address) {
     address = {};
-    address.location = locationOf(tensor.locale());
+    address.location = memoryLocationCode(tensor.locale());
     if (!readIndex(tensor.locale_index(), address.location, address.index))
         return false;
     if (const auto *data = tensor.data()) {
@@ -98,7 +98,7 @@ bool readRelativeAddress(const TensorReference &tensor, uint64_t flags, Relative
 
 bool readKernelRelativeAddress(const bp::schema::KernelDataReference &data, RelativeAddress &address) {
     address = {};
-    address.location = locationOf(data.locale());
+    address.location = memoryLocationCode(data.locale());
     address.index = data.locale_offset();
     address.data_offset = data.data_offset();
     switch (address.location) {

@@ -253,7 +253,7 @@ void QzCoreInferenceMapper::recordKernelTensors(const Copy &copy, const Invocati
         tensor.index = number;
         if (own) {
             tensor = isInput ? info.inputs[number] : info.outputs[number];
-            resolve(copy, tensor, 0);
+            resolveRelativeAddress(copy, tensor, 0);
         }
         relocations_->record_kernel_argument(isInput ? bp::JRP::list_kernel_inputs
                                                      : bp::JRP::list_kernel_outputs,
@@ -311,7 +311,7 @@ const char *QzCoreInferenceMapper::relocateDmaTask(const Copy &copy, const DmaTa
                 {"dst", info.destination, descriptor.dst, bp::JRP::list_cmx_destinations,
                  extentOf(descriptor, lines.dst_width, lines.dst_stride, descriptor.dst_plane_stride)}};
     for (const auto &[name, reference, field, cmxList, extent] : ends) {
-        const Place place = resolve(copy, reference, reference.data_offset);
+        const Place place = resolveRelativeAddress(copy, reference, reference.data_offset);
         field = place.address;
         if (reference.location != Location::cmx)
             relocations_->record_reference(reference, &field);
@@ -328,8 +328,8 @@ const char *QzCoreInferenceMapper::relocateDmaTask(const Copy &copy, const DmaTa
 
 // ---- Addresses and barriers
 
-Place QzCoreInferenceMapper::resolve(const Copy &copy, const RelativeAddress &reference,
-                                     uint32_t offset) const {
+Place QzCoreInferenceMapper::resolveRelativeAddress(const Copy &copy, const RelativeAddress &reference,
+                                                    uint32_t offset) const {
     const uint32_t index = reference.index;
     switch (reference.location) {
     case Location::constants:
@@ -360,7 +360,7 @@ Place QzCoreInferenceMapper::resolve(const Copy &copy, const RelativeAddress &re
 }
 
 void QzCoreInferenceMapper::write(const Copy &copy, const RelativeAddress &reference, uint32_t &field) {
-    field = resolve(copy, reference, reference.data_offset).address;
+    field = resolveRelativeAddress(copy, reference, reference.data_offset).address;
     relocations_->record_reference(reference, &field);
 }
 

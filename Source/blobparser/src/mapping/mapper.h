@@ -75,7 +75,7 @@ private:
     void relocateDpuVariant(const Copy &copy, dpu_runtime::DPUVariant &variant);
 
     // Fails if the network has no such section, tensor or tile.
-    Place resolve(const Copy &copy, const RelativeAddress &reference, uint32_t offset) const;
+    Place resolveRelativeAddress(const Copy &copy, const RelativeAddress &reference, uint32_t offset) const;
     // Writes the address that the reference stands for and records the place.
     void write(const Copy &copy, const RelativeAddress &reference, uint32_t &field);
     // Moves the part of a window's address below its alignment to the entry.

@@ -57,9 +57,9 @@ void QzCoreInferenceMapper::relocateInput(const Copy &copy, const DpuTaskInfo &i
         RelativeAddress second = info.input;
         second.index = 2;
         if (sparse && registers.se_sp_size[0] >= smallestSplit)
-            registers.se_sp_addr[1][1] = resolve(copy, second, second.sparsity_offset).address;
+            registers.se_sp_addr[1][1] = resolveRelativeAddress(copy, second, second.sparsity_offset).address;
     }
-    const uint32_t address = resolve(copy, first, first.data_offset).address;
+    const uint32_t address = resolveRelativeAddress(copy, first, first.data_offset).address;
     for (uint32_t &offset : registers.act_offset) {
         offset = address;
         if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS) && first.location == Location::cmx &&
@@ -71,14 +71,14 @@ void QzCoreInferenceMapper::relocateInput(const Copy &copy, const DpuTaskInfo &i
     registers.base_offset_a = 0x200;
     registers.base_offset_b = 0x602;
     if (sparse) {
-        registers.se_sp_addr[0][0] = resolve(copy, first, first.se_offset).address;
-        registers.se_sp_addr[0][1] = resolve(copy, first, first.sparsity_offset).address;
+        registers.se_sp_addr[0][0] = resolveRelativeAddress(copy, first, first.se_offset).address;
+        registers.se_sp_addr[0][1] = resolveRelativeAddress(copy, first, first.sparsity_offset).address;
     }
 }
 
 void QzCoreInferenceMapper::relocateOutput(const Copy &copy, const RelativeAddress &output,
                                            DPUInvariantRegisters &registers) {
-    const Broadcast base = decodeBroadcast(resolve(copy, output, output.data_offset).address);
+    const Broadcast base = decodeBroadcast(resolveRelativeAddress(copy, output, output.data_offset).address);
     for (int i = 0; i < 2; i++) {
         registers.base_adr[i] = base.address;
         if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS) && output.location == Location::cmx)
@@ -86,15 +86,17 @@ void QzCoreInferenceMapper::relocateOutput(const Copy &copy, const RelativeAddre
     }
     registers.odu_cast[0] = base.cast ? 0x20000 << 4 | 1 : 0;
     if (has_bit(registers.odu_cfg, outputSparseBit))
-        registers.sp_base = decodeBroadcast(resolve(copy, output, output.sparsity_offset).address).address;
+        registers.sp_base =
+            decodeBroadcast(resolveRelativeAddress(copy, output, output.sparsity_offset).address).address;
 }
 
 void QzCoreInferenceMapper::relocateWeights(const Copy &copy, const DpuTaskInfo &info,
                                             DPUInvariantRegisters &registers) {
     RelativeAddress weights = info.weights;
     weights.data_offset = 0; // the weight table holds offsets from the start
-    registers.wt_offset = resolve(copy, weights, 0).address;
-    registers.weight_start = resolve(copy, info.weight_table, info.weight_table.data_offset).address;
+    registers.wt_offset = resolveRelativeAddress(copy, weights, 0).address;
+    registers.weight_start =
+        resolveRelativeAddress(copy, info.weight_table, info.weight_table.data_offset).address;
     if (!hasFlag(BP_FLAG_PATCH_WEIGHTS))
         return;
     if (weights.location != Location::none)
@@ -108,10 +110,10 @@ void QzCoreInferenceMapper::relocateOperands(const Copy &copy, const DpuTaskInfo
                                              DPUInvariantRegisters &registers) {
     const RelativeAddress &operand = info.weights;
     const uint32_t first = registers.act_offset[0];
-    const uint32_t second = resolve(copy, operand, operand.data_offset).address;
+    const uint32_t second = resolveRelativeAddress(copy, operand, operand.data_offset).address;
     if (!has_bit(registers.kernel_pad_cfg, weightsDenseBit)) {
-        registers.elop_se_addr = resolve(copy, operand, operand.se_offset).address;
-        registers.elop_sparsity_addr = resolve(copy, operand, operand.sparsity_offset).address;
+        registers.elop_se_addr = resolveRelativeAddress(copy, operand, operand.se_offset).address;
+        registers.elop_sparsity_addr = resolveRelativeAddress(copy, operand, operand.sparsity_offset).address;
     }
     registers.act_offset[0] = std::min(first, second);
     registers.weight_start = first < second ? (second - first) / 16 : 0;

@@ -121,16 +121,17 @@ merged_sizes_t measure(std::span<const item_t> items) {
     return sizes;
 }
 
-class merger_t {
+class bp_merged_inference_t {
 public:
-    merger_t(const merge_output_t &output, const merged_sizes_t &sizes, std::span<const item_t> items)
+    bp_merged_inference_t(const merge_output_t &output, const merged_sizes_t &sizes,
+                          std::span<const item_t> items)
         : output_(output), sizes_(sizes), items_(items), image_(static_cast<uint8_t *>(output.inference)),
           head_(*reinterpret_cast<HostParsedInference *>(image_)),
           mapped_(*reinterpret_cast<MappedInference *>(image_ + firstMappedInference)),
           patches_(static_cast<AddressPatchEntry *>(output.patch_table),
                    *output.patch_table_size / sizeof(AddressPatchEntry)) {}
 
-    void merge();
+    void build_merged_inference();
 
 private:
     void start();
@@ -141,7 +142,7 @@ private:
     void add_kernels(const item_t &item);
     void add_kernel_arguments(const item_t &item);
     void add_runtime(const item_t &item);
-    void add_barrier(uint64_t producers);
+    void add_barrier_config(uint64_t producers);
     void add_own_patches();
 
     void set_barriers(BarrierSet &barriers, BarrierSchedule &schedule) const;
@@ -183,7 +184,7 @@ private:
     ArrayCounts done_ = {};
 };
 
-void merger_t::merge() {
+void bp_merged_inference_t::build_merged_inference() {
     start();
     for (const item_t &item : items_)
         add(item);
@@ -192,7 +193,7 @@ void merger_t::merge() {
     std::fill(patches_.begin() + patch_count_, patches_.end(), AddressPatchEntry{});
 }
 
-void merger_t::start() {
+void bp_merged_inference_t::start() {
     const auto host_address = [this](uint64_t offset) { return reinterpret_cast<uint64_t>(image_) + offset; };
     head_.mapped_inference_address = host_address(firstMappedInference);
     head_.mapped_inference_count = 1;
@@ -205,7 +206,7 @@ void merger_t::start() {
     std::memset(array<BarrierConfig>(barrierArray), 0, items_.size() * sizeof(BarrierConfig));
 }
 
-void merger_t::add(const item_t &item) {
+void bp_merged_inference_t::add(const item_t &item) {
     uint8_t *const kernel_data = static_cast<uint8_t *>(output_.kernel_data) + kernel_data_offset_;
     if (item.kernel_data.data())
         std::memcpy(kernel_data, item.kernel_data.data(), item.kernel_data.size());
@@ -229,8 +230,8 @@ void merger_t::add(const item_t &item) {
     add_invariants(item);
     add_dma_tasks(item);
     add_kernels(item);
-    add_barrier(item.mapped->variants.count + item.mapped->dmaTasks_[0].count +
-                item.mapped->act_kernel_invocations.count);
+    add_barrier_config(item.mapped->variants.count + item.mapped->dmaTasks_[0].count +
+                       item.mapped->act_kernel_invocations.count);
 
     const ArrayCounts counts = arrayCounts(*item.mapped);
     for (size_t kind = 0; kind < arrayKinds; kind++)
@@ -239,7 +240,7 @@ void merger_t::add(const item_t &item) {
     number_++;
 }
 
-void merger_t::add_variants(const item_t &item) {
+void bp_merged_inference_t::add_variants(const item_t &item) {
     auto *merged = array<dpu_runtime::DPUVariant>(variantArray) + done_[variantArray];
     for (const auto &variant : item.records<dpu_runtime::DPUVariant>(item.mapped->variants)) {
         *merged = variant;
@@ -250,7 +251,7 @@ void merger_t::add_variants(const item_t &item) {
     }
 }
 
-void merger_t::add_invariants(const item_t &item) {
+void bp_merged_inference_t::add_invariants(const item_t &item) {
     auto *merged = array<DPUInvariant>(invariantArray) + done_[invariantArray];
     for (const auto &invariant : item.records<DPUInvariant>(item.mapped->invariants)) {
         *merged = invariant;
@@ -269,7 +270,7 @@ void merger_t::add_invariants(const item_t &item) {
     }
 }
 
-void merger_t::add_dma_tasks(const item_t &item) {
+void bp_merged_inference_t::add_dma_tasks(const item_t &item) {
     uint64_t index = done_[dmaArray0];
     for (const auto &task : item.records<DMATask>(item.mapped->dmaTasks_[0])) {
         DMATask &merged = array<DMATask>(dmaArray0)[index];
@@ -283,7 +284,7 @@ void merger_t::add_dma_tasks(const item_t &item) {
     }
 }
 
-void merger_t::add_kernels(const item_t &item) {
+void bp_merged_inference_t::add_kernels(const item_t &item) {
     const bool all_follow = !item.tells_kernel_patches;
     uint64_t index = done_[invocationArray];
     for (const auto &invocation : item.records<ActKernelInvocation>(item.mapped->act_kernel_invocations)) {
@@ -311,7 +312,7 @@ void merger_t::add_kernels(const item_t &item) {
         add_runtime(item);
 }
 
-void merger_t::add_kernel_arguments(const item_t &item) {
+void bp_merged_inference_t::add_kernel_arguments(const item_t &item) {
     uint64_t left = item.argument_patches;
     for (auto patch = item.patches.begin(); left > 0; ++patch) {
         if (patch == item.patches.end())
@@ -326,7 +327,7 @@ void merger_t::add_kernel_arguments(const item_t &item) {
 }
 
 // The last network's runtime serves them all.
-void merger_t::add_runtime(const item_t &item) {
+void bp_merged_inference_t::add_runtime(const item_t &item) {
     const ActRuntimeConfig &from = item.mapped->vqxRtConfigs_;
     ActRuntimeConfig &to = mapped_.vqxRtConfigs_;
     to = from;
@@ -335,7 +336,7 @@ void merger_t::add_runtime(const item_t &item) {
 }
 
 // Each network produces for the next one.
-void merger_t::add_barrier(uint64_t producers) {
+void bp_merged_inference_t::add_barrier_config(uint64_t producers) {
     if (producers > std::numeric_limits<uint16_t>::max())
         fail_internal();
     BarrierConfig *const barrier = array<BarrierConfig>(barrierArray) + number_;
@@ -346,7 +347,7 @@ void merger_t::add_barrier(uint64_t producers) {
         barrier[-1].consumer_count_ = producers;
 }
 
-void merger_t::add_own_patches() {
+void bp_merged_inference_t::add_own_patches() {
     const auto add_own = [this](uint64_t &field) {
         AddressPatchEntry entry = {};
         entry.dst_offset = reinterpret_cast<uint8_t *>(&field) - image_;
@@ -363,19 +364,19 @@ void merger_t::add_own_patches() {
         add_own(arrayReference(mapped_, kind).address);
 }
 
-void merger_t::set_barriers(BarrierSet &barriers, BarrierSchedule &schedule) const {
+void bp_merged_inference_t::set_barriers(BarrierSet &barriers, BarrierSchedule &schedule) const {
     setWaitMask(barriers, wait_mask());
     barriers.post_mask_ = post_mask();
     schedule = this->schedule();
 }
 
-void merger_t::emit(const AddressPatchEntry &entry) {
+void bp_merged_inference_t::emit(const AddressPatchEntry &entry) {
     if (patch_count_ == patches_.size())
         fail_argument();
     patches_[patch_count_++] = entry;
 }
 
-void merger_t::move_patches(const item_t &item, const void *from, void *to, bool all_follow) {
+void bp_merged_inference_t::move_patches(const item_t &item, const void *from, void *to, bool all_follow) {
     uint32_t value;
     std::memcpy(&value, from, sizeof(value));
     if (value != JRP::patch_mark)
@@ -418,7 +419,7 @@ __bp_result_t merge_inferences(const merge_item_t *items, uint64_t count, const 
         *output.inference_size < sizes.inference || *output.patch_table_size < sizes.patch_table ||
         *output.kernel_data_size < sizes.kernel_data)
         fail_argument();
-    merger_t(output, sizes, opened).merge();
+    bp_merged_inference_t(output, sizes, opened).build_merged_inference();
     return BP_RESULT_SUCCESS;
 }
 

@@ -32,7 +32,7 @@ constexpr uint64_t address_bits = 0xFFFFFFFFFF;
 constexpr struct rule_t {
     relocation_list_t list;
     handle_t handle;
-    patch_op_t op;
+    AddressPatchOp op;
     uint8_t attr0;
     uint8_t attr1;
     uint64_t mask;
@@ -134,7 +134,7 @@ void relocations_t::reset(const uint8_t *image, uint64_t flags, std::span<const 
     kernel_offsets_ = kernel_offsets;
 }
 
-void relocations_t::add(relocation_list_t list, const relocation_t &relocation) {
+void relocations_t::record_entry(relocation_list_t list, const relocation_t &relocation) {
     const bool needs_handle = list != list_kernel_data && list != list_image;
     if ((flags_ & BP_FLAG_DEFERRED_USER_BUFFERS) && needs_handle && relocation.handle == 0)
         return;
@@ -146,26 +146,26 @@ void relocations_t::add_reference(const nn::RelativeAddress &reference, int32_t 
     const auto offset = static_cast<int32_t>(data_offset);
     switch (location) {
     case Location::constants:
-        return add(
+        return record_entry(
             list_constants,
             {dst_offset, index, static_cast<int32_t>(constant_offsets_[index] + data_offset), size, handle});
     case Location::kernelData:
     case Location::kernelBuffer:
         if (!(flags_ & BP_FLAG_DIRECT_KERNEL_DATA)) {
             const nn::KernelPlace place = *nn::kernelPlaceOf(reference);
-            add(list_kernel_data,
-                {dst_offset, index, static_cast<int32_t>(kernel_offsets_[place.section] + place.offset), size,
-                 handle});
+            record_entry(list_kernel_data,
+                         {dst_offset, index,
+                          static_cast<int32_t>(kernel_offsets_[place.section] + place.offset), size, handle});
         }
         return;
     case Location::input:
-        return add(list_inputs, {dst_offset, index, offset, size, handle});
+        return record_entry(list_inputs, {dst_offset, index, offset, size, handle});
     case Location::output:
-        return add(list_outputs, {dst_offset, index, offset, size, handle});
+        return record_entry(list_outputs, {dst_offset, index, offset, size, handle});
     case Location::scratch:
-        return add(list_scratch, {dst_offset, 0, offset, size, handle});
+        return record_entry(list_scratch, {dst_offset, 0, offset, size, handle});
     case Location::cmx:
-        return add(list_weights, {dst_offset, 0, offset, size, handle});
+        return record_entry(list_weights, {dst_offset, 0, offset, size, handle});
     default:
         return;
     }
@@ -173,8 +173,8 @@ void relocations_t::add_reference(const nn::RelativeAddress &reference, int32_t 
 
 void relocations_t::record_kernel_argument(relocation_list_t list, const nn::RelativeAddress &tensor,
                                            uint32_t section, uint32_t offset) {
-    add(list, {static_cast<int32_t>(kernel_offsets_[section] + offset), tensor.index,
-               static_cast<int32_t>(tensor.data_offset), 4, tensor.handle});
+    record_entry(list, {static_cast<int32_t>(kernel_offsets_[section] + offset), tensor.index,
+                        static_cast<int32_t>(tensor.data_offset), 4, tensor.handle});
 }
 
 void relocations_t::mark_places(uint8_t *image) const {

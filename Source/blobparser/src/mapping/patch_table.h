@@ -61,7 +61,7 @@ static_assert(sizeof(AddressPatchEntry) == 64 && offsetof(AddressPatchEntry, op)
               offsetof(AddressPatchEntry, mask) == 0x30);
 
 // How the caller computes what it writes; the dump of a table names all operations.
-enum patch_op_t : uint32_t {
+enum AddressPatchOp : uint32_t {
     patch_op_none = 0,        // the plain address
     patch_op_kernel_args = 5, // the plain address, at a place in the kernel data
     patch_op_min2 = 6,
@@ -86,15 +86,16 @@ public:
     // The same with a list of the caller's choice.
     template <typename Field>
     void record(relocation_list_t list, const nn::RelativeAddress &source, const Field *field) {
-        add(list, {offset_of(field), source.index, static_cast<int32_t>(source.data_offset), sizeof(*field),
-                   source.handle});
+        record_entry(list, {offset_of(field), source.index, static_cast<int32_t>(source.data_offset),
+                            sizeof(*field), source.handle});
     }
     // The place lies in a kernel section.
     void record_kernel_argument(relocation_list_t list, const nn::RelativeAddress &tensor, uint32_t section,
                                 uint32_t offset);
     // The field holds the address of one of the image's own arrays.
     void record_image_address(const uint64_t *field, uint64_t array_offset) {
-        add(list_image, {offset_of(field), 0, static_cast<int32_t>(array_offset), sizeof(*field), 0});
+        record_entry(list_image,
+                     {offset_of(field), 0, static_cast<int32_t>(array_offset), sizeof(*field), 0});
     }
 
     // Writes the mark to all places in the image but those of its own arrays' addresses.
@@ -108,7 +109,7 @@ public:
 private:
     int32_t offset_of(const void *field) const { return static_cast<const uint8_t *>(field) - image_; }
     void add_reference(const nn::RelativeAddress &reference, int32_t dst_offset, uint32_t size);
-    void add(relocation_list_t list, const relocation_t &relocation);
+    void record_entry(relocation_list_t list, const relocation_t &relocation);
 
     std::array<std::vector<relocation_t>, relocation_list_count> lists_;
     const uint8_t *image_ = nullptr;

@@ -47,7 +47,7 @@ public:
     template <typename TaskAt>
     bool runTasks(Queue &queue, size_t count, TaskAt taskAt) {
         const size_t before = queue.next;
-        while (queue.next < count && run(taskAt(queue.next), queue.satisfied)) {
+        while (queue.next < count && applyTaskBarriers(taskAt(queue.next), queue.satisfied)) {
             queue.next++;
             queue.satisfied = 0;
         }
@@ -61,7 +61,7 @@ private:
 
     bool owns(uint32_t barrier) const { return owners_[configs_[barrier].real_id_] == barrier; }
     bool isReady(const BarrierLists &lists, uint32_t &satisfied) const;
-    bool run(const Task &task, uint32_t &satisfied);
+    bool applyTaskBarriers(const Task &task, uint32_t &satisfied);
     void take(const Task &task, uint32_t barrier, uint16_t &count) const;
     void release(uint32_t barrier);
 
@@ -104,7 +104,8 @@ bool BarrierWalk::isReady(const BarrierLists &lists, uint32_t &satisfied) const 
         if (barrier >= configs_.size())
             bp::fail_format();
         const BarrierConfig &remaining = remaining_[barrier];
-        // To wait for a barrier whose consumers are through already is a mistake, which run() finds.
+        // To wait for a barrier whose consumers are through already is a mistake, which applyTaskBarriers()
+        // finds.
         const bool usedUp = wait && remaining.consumer_count_ == 0;
         if (!(owns(barrier) || usedUp) || (wait && remaining.producer_count_ != 0))
             return false;
@@ -128,7 +129,7 @@ void BarrierWalk::release(uint32_t barrier) {
     }
 }
 
-bool BarrierWalk::run(const Task &task, uint32_t &satisfied) {
+bool BarrierWalk::applyTaskBarriers(const Task &task, uint32_t &satisfied) {
     if (!isReady(task.lists, satisfied))
         return false;
     for (uint32_t i = 0; i < sizeOf(task.lists.waits); i++) {

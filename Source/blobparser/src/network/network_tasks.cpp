@@ -19,7 +19,7 @@ using bp::schema::DPUTask;
 using bp::schema::Task;
 using bp::schema::TransferAttributes;
 
-DmaTransaction explicitTransfer(const TransferAttributes &attributes) {
+DmaTransaction setupDmaExplicit(const TransferAttributes &attributes) {
     DmaTransaction transfer;
     transfer.length = attributes.length();
     transfer.src_width = attributes.src_width();
@@ -54,7 +54,7 @@ void fillContiguous(TransferShape &shape, bool otherHasPlanes, uint32_t planeLen
         shape.line_width = shape.line_stride = planeLength;
 }
 
-DmaTransaction transferBetween(TransferShape source, TransferShape destination, bool decompress) {
+DmaTransaction setupDmaFromShapes(TransferShape source, TransferShape destination, bool decompress) {
     if (source.too_large || destination.too_large)
         bp::fail_format();
     const bool sourceHasPlanes = source.plane_stride != 0;
@@ -93,8 +93,8 @@ DmaTransaction readTransfer(const DMATaskSpec &spec) {
     TransferShape destination;
     if (!readTransferShape(*spec.src(), source) || !readTransferShape(*spec.dst(), destination))
         bp::fail_format();
-    DmaTransaction transfer = spec.attributes() ? explicitTransfer(*spec.attributes())
-                                                : transferBetween(source, destination, spec.decompress());
+    DmaTransaction transfer = spec.attributes() ? setupDmaExplicit(*spec.attributes())
+                                                : setupDmaFromShapes(source, destination, spec.decompress());
     transfer.cfg = dmaBarrierEnable | (spec.decompress() ? dmaDecompress : 0) |
                    (spec.order_forced() ? dmaOrderForced : 0) | (spec.critical() ? dmaCritical : 0);
     return transfer;
@@ -111,6 +111,28 @@ void readTensorAddresses(const flatbuffers::Vector<flatbuffers::Offset<bp::schem
 // Kinds of kernel that run code of the blob; the others are the runtime's own.
 bool runsCode(uint8_t rangeType) {
     return rangeType == 0 || rangeType == 1 || rangeType == 4;
+}
+
+void readKernelText(const ActKernelTask &spec, ActKernelRange &range, RelativeAddress &text) {
+    const auto *first =
+        spec.invocations() && spec.invocations()->size() ? spec.invocations()->Get(0) : nullptr;
+    const auto *reference = spec.kernel()->kernel_text();
+    if (!reference || !readKernelRelativeAddress(*reference, text) || !first || !first->data_window())
+        bp::fail_format();
+    range.code_size = reference->referenced_data_size();
+    range.data_sec_size = first->data_window()->referenced_data_size();
+}
+
+void readInvocationRefs(const ActKernelInvocationSpec &spec, InvocationInfo &info) {
+    if (!spec.data_window() || !readKernelRelativeAddress(*spec.data_window(), info.data_window) ||
+        !spec.kernel_args() || !readKernelRelativeAddress(*spec.kernel_args(), info.arguments))
+        bp::fail_format();
+    const auto *packet = spec.perf_packet_out();
+    if (!packet || packet->locale() == bp::schema::MemoryLocation::None)
+        return;
+    if (!readKernelRelativeAddress(*packet, info.perf_packet) || info.perf_packet.location != Location::cmx)
+        bp::fail_format();
+    info.perf_packet.index = 1u << info.tile;
 }
 
 } // namespace
@@ -234,16 +256,10 @@ void QzCoreNetwork::startKernelRange(const ActKernelTask &spec) {
     ActKernelRange &range = kernel_ranges_.emplace_back();
     RelativeAddress &text = kernel_texts_.emplace_back();
     range.type = rangeTypes[kernel.type()];
-    if (!runsCode(range.type))
-        return;
-    const auto *first =
-        spec.invocations() && spec.invocations()->size() ? spec.invocations()->Get(0) : nullptr;
-    if (!kernel.kernel_text() || !readKernelRelativeAddress(*kernel.kernel_text(), text) || !first ||
-        !first->data_window())
-        bp::fail_format();
-    range.kernel_entry = kernel.kernel_entry() + kernelWindow;
-    range.code_size = kernel.kernel_text()->referenced_data_size();
-    range.data_sec_size = first->data_window()->referenced_data_size();
+    if (runsCode(range.type)) {
+        range.kernel_entry = kernel.kernel_entry() + kernelWindow;
+        readKernelText(spec, range, text);
+    }
 }
 
 void QzCoreNetwork::parseInvocation(const ActKernelInvocationSpec &spec) {
@@ -258,18 +274,8 @@ void QzCoreNetwork::parseInvocation(const ActKernelInvocationSpec &spec) {
     info.tile = spec.tile();
     if (info.tile > 1)
         bp::fail_internal();
-    if (runsCode(range.type)) {
-        if (!spec.data_window() || !readKernelRelativeAddress(*spec.data_window(), info.data_window) ||
-            !spec.kernel_args() || !readKernelRelativeAddress(*spec.kernel_args(), info.arguments))
-            bp::fail_format();
-        const auto *packet = spec.perf_packet_out();
-        if (packet && packet->locale() != bp::schema::MemoryLocation::None) {
-            if (!readKernelRelativeAddress(*packet, info.perf_packet) ||
-                info.perf_packet.location != Location::cmx)
-                bp::fail_format();
-            info.perf_packet.index = 1u << info.tile;
-        }
-    }
+    if (runsCode(range.type))
+        readInvocationRefs(spec, info);
     if (flags_ & BP_FLAG_DEFERRED_USER_BUFFERS) {
         // These can be shared as well.
         kernel_tensors_ +=

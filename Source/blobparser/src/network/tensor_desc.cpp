@@ -68,14 +68,14 @@ void check_second_list(const infos_t *infos) {
 // ---- Codes shared with the caller
 
 uint32_t data_type_code(DType type) {
-    constexpr uint8_t codes[] = {0, 15, 1, 2, 0, 16, 3, 4, 5, 17, 6, 7, 8, 12, 0, 0, 9, 0, 0, 10, 11};
+    constexpr uint8_t dtype_map[] = {0, 15, 1, 2, 0, 16, 3, 4, 5, 17, 6, 7, 8, 12, 0, 0, 9, 0, 0, 10, 11};
     const auto index = static_cast<uint8_t>(type);
-    return index < std::size(codes) ? codes[index] : 0;
+    return index < std::size(dtype_map) ? dtype_map[index] : 0;
 }
 
 uint32_t second_data_type_code(uint32_t type) {
-    constexpr uint8_t codes[] = {0, 13, 14, 10, 2, 1, 15, 12, 8, 7, 6, 17, 9, 11, 5, 4, 3, 16};
-    return type < std::size(codes) ? codes[type] : 0;
+    constexpr uint8_t dtype_map2[] = {0, 13, 14, 10, 2, 1, 15, 12, 8, 7, 6, 17, 9, 11, 5, 4, 3, 16};
+    return type < std::size(dtype_map2) ? dtype_map2[type] : 0;
 }
 
 // Callers size the profiling buffer by these widths, in which a 4-bit element counts 32 bits.
@@ -85,9 +85,10 @@ uint32_t profiling_element_bits(uint32_t data_type_code) {
 }
 
 uint32_t layout_of_order(uint64_t order) {
-    constexpr uint64_t orders[] = {0x12345, 0x13452, 0x1342, 0x1234, 0x123, 0x12, 0x21, 0x1};
-    const auto *const found = std::find(std::begin(orders), std::end(orders), order);
-    return found == std::end(orders) ? 0 : found - orders + 1;
+    constexpr uint64_t dim_order_layout_map[] = {0x12345, 0x13452, 0x1342, 0x1234, 0x123, 0x12, 0x21, 0x1};
+    const auto *const found =
+        std::find(std::begin(dim_order_layout_map), std::end(dim_order_layout_map), order);
+    return found == std::end(dim_order_layout_map) ? 0 : found - dim_order_layout_map + 1;
 }
 
 uint32_t layout_of_strides(const Vector<float> *strides) {
@@ -119,9 +120,10 @@ uint32_t layout_of_dimension_list(const Vector<float> *list) {
         uint32_t layout;
         uint32_t count;
         float dimensions[5];
-    } known[] = {{1, 5, {0, 1, 4, 2, 3}}, {2, 5, {0, 4, 2, 3, 1}}, {3, 4, {0, 1, 2, 3}}, {4, 4, {0, 2, 3, 1}},
-                 {5, 3, {1, 2, 3}},       {6, 2, {0, 1}},          {8, 1, {1}}};
-    for (const auto &entry : known) {
+    } order_layout_map[] = {
+        {1, 5, {0, 1, 4, 2, 3}}, {2, 5, {0, 4, 2, 3, 1}}, {3, 4, {0, 1, 2, 3}}, {4, 4, {0, 2, 3, 1}},
+        {5, 3, {1, 2, 3}},       {6, 2, {0, 1}},          {8, 1, {1}}};
+    for (const auto &entry : order_layout_map) {
         bool equal = size_of(list) == entry.count;
         for (uint32_t i = 0; equal && i < entry.count; i++)
             equal = list->Get(i) == entry.dimensions[i];
@@ -139,7 +141,7 @@ void copy_name(char (&field)[longest_name], const String *name) {
         std::memcpy(field, name->data(), name->size());
 }
 
-void fill_device_tensor(const TensorReference &tensor, tensor_desc_t &desc) {
+void device_tensor(const TensorReference &tensor, tensor_desc_t &desc) {
     copy_name(desc.name, tensor.name());
     desc.dim_count = size_of(tensor.dimensions());
     for (uint32_t i = 0; i < desc.dim_count; i++)
@@ -163,7 +165,7 @@ void fill_quantisation(const TensorReference &tensor, tensor_desc_t &desc) {
     desc.zero_point = zero;
 }
 
-void fill_network_tensor(const TensorReference &tensor, tensor_desc_t &desc) {
+void network_tensor(const TensorReference &tensor, tensor_desc_t &desc) {
     if (tensor.name())
         copy_name(desc.name, tensor.name());
     desc.network_data_type = data_type_code(tensor.data_dtype());
@@ -173,7 +175,7 @@ void fill_network_tensor(const TensorReference &tensor, tensor_desc_t &desc) {
 }
 
 // Turns the first descriptor of a tensor into its second one.
-void fill_second(const TensorInfo &info, uint64_t flags, tensor_desc_t &desc) {
+void network_tensor2(const TensorInfo &info, uint64_t flags, tensor_desc_t &desc) {
     copy_name(desc.second_name, info.second_name());
     desc.device_data_type = second_data_type_code(info.data_type());
     std::memset(desc.dims, 0, sizeof(desc.dims));
@@ -238,7 +240,7 @@ void tensor_descs_t::fill(list_t list, uint64_t index, tensor_desc_t &desc) cons
         return;
     const infos_t *const infos = output ? header_->out_tensor_info() : header_->in_tensor_info();
     if (size_of(infos) > 0)
-        fill_second(*infos->Get(index), flags_, desc);
+        network_tensor2(*infos->Get(index), flags_, desc);
     else
         std::memcpy(desc.second_name, desc.name, sizeof(desc.name));
 }
@@ -246,9 +248,9 @@ void tensor_descs_t::fill(list_t list, uint64_t index, tensor_desc_t &desc) cons
 void tensor_descs_t::fill_first(bool output, uint64_t index, tensor_desc_t &desc) const {
     const tensors_t *const device = output ? header_->net_output() : header_->net_input();
     const tensors_t *const network = output ? header_->out_tensor_desc() : header_->in_tensor_desc();
-    fill_device_tensor(*device->Get(index), desc);
+    device_tensor(*device->Get(index), desc);
     if (index < size_of(network))
-        fill_network_tensor(*network->Get(index), desc);
+        network_tensor(*network->Get(index), desc);
 }
 
 } // namespace bp
