@@ -15,6 +15,8 @@
 namespace nn {
 namespace {
 
+using namespace bp::JRP;
+
 constexpr uint32_t bothTiles = 3;
 
 template <typename Records>
@@ -98,7 +100,7 @@ bool isUserBuffer(Location location) {
 
 } // namespace
 
-__bp_result_t QzCoreInferenceMapper::mapInference(LocationBases bases, bp::JRP::relocations_t &relocations,
+__bp_result_t QzCoreInferenceMapper::mapInference(LocationBases bases, relocations_t &relocations,
                                                   uint8_t *image) {
     bases_ = std::move(bases);
     relocations_ = &relocations;
@@ -255,9 +257,8 @@ void QzCoreInferenceMapper::recordKernelTensors(const Copy &copy, const Invocati
             tensor = isInput ? info.inputs[number] : info.outputs[number];
             resolveRelativeAddress(copy, tensor, 0);
         }
-        relocations_->record_kernel_argument(isInput ? bp::JRP::list_kernel_inputs
-                                                     : bp::JRP::list_kernel_outputs,
-                                             tensor, arguments->section, offset);
+        relocations_->record_kernel_argument(isInput ? list_kernel_inputs : list_kernel_outputs, tensor,
+                                             arguments->section, offset);
     }
 }
 
@@ -304,11 +305,11 @@ const char *QzCoreInferenceMapper::relocateDmaTask(const Copy &copy, const DmaTa
         const char *name;
         const RelativeAddress &reference;
         uint64_t &field;
-        bp::JRP::relocation_list_t cmxList;
+        relocation_list_t cmxList;
         Extent extent;
-    } ends[] = {{"src", info.source, descriptor.src, bp::JRP::list_cmx_sources,
+    } ends[] = {{"src", info.source, descriptor.src, list_cmx_sources,
                  extentOf(descriptor, lines.src_width, lines.src_stride, descriptor.src_plane_stride)},
-                {"dst", info.destination, descriptor.dst, bp::JRP::list_cmx_destinations,
+                {"dst", info.destination, descriptor.dst, list_cmx_destinations,
                  extentOf(descriptor, lines.dst_width, lines.dst_stride, descriptor.dst_plane_stride)}};
     for (const auto &[name, reference, field, cmxList, extent] : ends) {
         const Place place = resolveRelativeAddress(copy, reference, reference.data_offset);

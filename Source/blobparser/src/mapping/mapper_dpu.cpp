@@ -1,3 +1,4 @@
+// The addresses in the compute engine's registers.
 #include "mapping/mapper.h"
 
 #include "device/cmx.h"
@@ -15,7 +16,7 @@ using bp::has_bit;
 
 struct Broadcast {
     uint32_t address;
-    uint32_t cast; // 1: the engine writes to other tiles as well
+    bool cast; // the engine writes to the other tile as well
 };
 
 // An output address says in bits 22 and 23 which tiles are written; the engine wants that elsewhere.
@@ -84,7 +85,7 @@ void QzCoreInferenceMapper::relocateOutput(const Copy &copy, const RelativeAddre
         if (hasFlag(BP_FLAG_PATCH_ACTIVATIONS) && output.location == Location::cmx)
             relocations_->record(list_dpu_outputs, output, &registers.base_adr[i]);
     }
-    registers.odu_cast[0] = base.cast ? 0x20000 << 4 | 1 : 0;
+    registers.odu_cast[0] = base.cast ? cmxTileSize | 1 : 0; // bit 0: on; above it, the distance
     if (has_bit(registers.odu_cfg, outputSparseBit))
         registers.sp_base =
             decodeBroadcast(resolveRelativeAddress(copy, output, output.sparsity_offset).address).address;

@@ -62,7 +62,7 @@ struct item_t {
     }
 
     // Bytes that the item takes of the merged kernel data.
-    uint64_t kernel_data_room() const { return (kernel_data.size() + 4095) & ~uint64_t{4095}; }
+    uint64_t kernel_data_share() const { return (kernel_data.size() + 4095) & ~uint64_t{4095}; }
 
     template <typename Record>
     const Record *at(uint64_t offset) const {
@@ -92,7 +92,7 @@ bool is_argument_patch(const AddressPatchEntry &patch) {
 
 // The most bytes of entries that an item hands on: its table's share for one copy of the network, as only the
 // first copy is merged. Of the entries for kernel arguments the caller can ask for those of all copies.
-uint64_t patch_room(const item_t &item) {
+uint64_t patch_share(const item_t &item) {
     const uint64_t copies = item.head->mapped_inference_count;
     const uint64_t patches = std::count_if(item.patches.begin(), item.patches.end(),
                                            [](const auto &patch) { return !patch.attr1; });
@@ -108,8 +108,8 @@ merged_sizes_t measure(std::span<const item_t> items) {
         const ArrayCounts counts = arrayCounts(*item.mapped);
         for (size_t kind = 0; kind < barrierArray; kind++)
             sizes.counts[kind] += counts[kind];
-        sizes.patch_table += patch_room(item);
-        sizes.kernel_data += item.kernel_data_room();
+        sizes.patch_table += patch_share(item);
+        sizes.kernel_data += item.kernel_data_share();
     }
     sizes.counts[barrierArray] = items.size();
     const auto layout = layOutArrays(sizes.counts, first_array);
@@ -236,7 +236,7 @@ void bp_merged_inference_t::add(const item_t &item) {
     const ArrayCounts counts = arrayCounts(*item.mapped);
     for (size_t kind = 0; kind < arrayKinds; kind++)
         done_[kind] += counts[kind];
-    kernel_data_offset_ += item.kernel_data_room();
+    kernel_data_offset_ += item.kernel_data_share();
     number_++;
 }
 

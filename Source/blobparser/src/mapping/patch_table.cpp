@@ -1,5 +1,6 @@
 #include "mapping/patch_table.h"
 
+#include "device/cmx.h"
 #include "device/image.h"
 
 #include <bit>
@@ -99,7 +100,6 @@ private:
 
 // Codes of tile sets with several tiles; -1: there is none.
 constexpr int8_t tile_codes[16] = {-1, -1, -1, 6, -1, -1, 5, 9, -1, 7, -1, 10, 4, 11, 8, 12};
-constexpr uint32_t tile_step = 1u << 21;
 
 // Returns false for a set that can't be encoded.
 bool add_tiles(tiles_t rule, uint32_t tiles, int32_t offset, uint64_t &result) {
@@ -107,7 +107,7 @@ bool add_tiles(tiles_t rule, uint32_t tiles, int32_t offset, uint64_t &result) {
     if (rule == tiles_t::none || tiles == 0)
         return true;
     if (std::has_single_bit(tiles)) {
-        result = std::countr_zero(tiles) * tile_step + static_cast<uint32_t>(offset);
+        result = std::countr_zero(tiles) * nn::cmxTileSize + static_cast<uint32_t>(offset);
         return true;
     }
     if (rule == tiles_t::single)
@@ -115,7 +115,7 @@ bool add_tiles(tiles_t rule, uint32_t tiles, int32_t offset, uint64_t &result) {
     if (tiles >= std::size(tile_codes) || tile_codes[tiles] < 0)
         return false;
     result = static_cast<int64_t>(
-        static_cast<int32_t>(tile_codes[tiles] * tile_step + static_cast<uint32_t>(offset)));
+        static_cast<int32_t>(tile_codes[tiles] * nn::cmxTileSize + static_cast<uint32_t>(offset)));
     return true;
 }
 
