@@ -1,3 +1,4 @@
+// For tests that look at a network before it becomes an image.
 #pragma once
 
 #include "network/network.h"

@@ -1,3 +1,4 @@
+// The exports and how they check their arguments.
 #include "platform/library.h"
 #include "support.h"
 

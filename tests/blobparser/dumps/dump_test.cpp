@@ -1,3 +1,4 @@
+// The text files that show an image, the kernel data and a patch table.
 #include "support.h"
 
 #include <gtest/gtest.h>

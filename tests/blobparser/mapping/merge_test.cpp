@@ -1,3 +1,4 @@
+// Several images in one: their order, their addresses and their patch tables.
 #include "support.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Which hardware barriers the tasks of a network get.
 #include "parsed.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Constants and kernel data in the caller's buffers.
 #include "support.h"
 
 #include <gtest/gtest.h>

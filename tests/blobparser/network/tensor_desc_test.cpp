@@ -1,3 +1,4 @@
+// Descriptors of inputs and outputs.
 #include "support.h"
 
 #include <gtest/gtest.h>

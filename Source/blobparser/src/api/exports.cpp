@@ -1,3 +1,4 @@
+// The eleven exports of tensorblob64. What isn't declared by its header stays hidden.
 #pragma GCC visibility push(default)
 #include "tensorblob.h"
 #pragma GCC visibility pop

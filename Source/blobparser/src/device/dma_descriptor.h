@@ -1,3 +1,4 @@
+// Encodes a transfer for the DMA engines, which run linked lists of descriptors.
 #pragma once
 
 #include "device/image.h"

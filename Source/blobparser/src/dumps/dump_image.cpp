@@ -1,3 +1,4 @@
+// The dump of an image: every record with its fields by name.
 #include "device/dma_descriptor.h"
 #include "device/image.h"
 #include "dumps/dumps.h"

@@ -1,3 +1,4 @@
+// The dumps of a patch table and of the layout of the kernel data.
 #include "dumps/dumps.h"
 #include "dumps/text_file.h"
 #include "mapping/patch_table.h"

@@ -1,3 +1,4 @@
+// The file that a dump writes.
 #pragma once
 
 #include "tensorblob.h"

@@ -1,3 +1,4 @@
+// The way into a blob: nothing of it is read before it is verified.
 #pragma once
 
 #include "support/records.h"

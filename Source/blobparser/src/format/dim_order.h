@@ -1,3 +1,4 @@
+// The order in which a tensor's dimensions lie in memory.
 #pragma once
 
 #include <cstdint>

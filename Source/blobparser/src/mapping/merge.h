@@ -1,3 +1,4 @@
+// Makes one image of several.
 #pragma once
 
 #include "support/records.h"

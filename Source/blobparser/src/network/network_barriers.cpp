@@ -1,3 +1,4 @@
+// The barriers between tasks: which hardware barrier serves each of them, and when.
 #include "network/network.h"
 
 #include "format/task_walk.h"

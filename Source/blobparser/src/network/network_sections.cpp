@@ -1,3 +1,4 @@
+// The network's constants and kernel data, and the runtime of its activation kernels.
 #include "network/network.h"
 
 #include "graph_file_generated.h"

@@ -1,3 +1,4 @@
+// Turns the tasks of the blob into the records of the device.
 #include "network/network.h"
 
 #include "device/dma_descriptor.h"

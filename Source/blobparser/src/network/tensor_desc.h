@@ -1,3 +1,4 @@
+// What callers learn of the network's inputs and outputs.
 #pragma once
 
 #include "support/records.h"

@@ -1,3 +1,4 @@
+// Arithmetic on sizes, and on the bits of registers.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,4 @@
+// How a failure travels within the library.
 #pragma once
 
 #include "tensorblob.h"
