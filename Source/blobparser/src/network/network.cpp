@@ -31,6 +31,7 @@ std::vector<uint64_t> readTensorSizes(const Tensors &tensors) {
 
 constexpr uint8_t sliceResource = 6;
 
+// The first one tells how busy the slices are, but the last one how many there are.
 const bp::schema::ResourceEntry *findSliceEntry(const bp::schema::Resources &resources) {
     if (resources.processor_allocation())
         for (const auto *entry : *resources.processor_allocation())
@@ -115,6 +116,7 @@ void QzCoreNetwork::parseHeader(const GraphHeader &header) {
     parsePerformanceMetrics(header.performance_metrics(), header.resources());
 }
 
+// Of several entries of a kind the last one counts.
 void QzCoreNetwork::parseResources(const bp::schema::Resources &resources) {
     if (resources.processor_allocation())
         for (const auto *entry : *resources.processor_allocation())
