@@ -42,21 +42,7 @@ struct relocation_t {
     uint64_t handle;
 };
 
-// The table's entry, shared with the caller.
-struct AddressPatchEntry {
-    int64_t dst_offset;
-    uint64_t src0_handle;
-    uint64_t src0_offset;
-    uint64_t src1_handle;
-    uint64_t src1_offset;
-    uint32_t op;
-    uint8_t attr0;
-    uint8_t attr1; // 1: an address of the image's own arrays
-    uint16_t reserved0;
-    uint64_t mask; // of the address bits that the place takes
-    uint32_t size;
-    uint32_t reserved1;
-};
+using AddressPatchEntry = bp_address_patch_entry_t;
 static_assert(sizeof(AddressPatchEntry) == 64 && offsetof(AddressPatchEntry, op) == 0x28 &&
               offsetof(AddressPatchEntry, mask) == 0x30);
 
