@@ -236,7 +236,7 @@ TEST_F(ToolPipeline, KnowsTheGenerations) {
     }
 }
 
-// Where such a shader's compiler counts on 32 bits for a value of 16.
+// The program counts on 32 bits for each 16-bit value, the device gives it 16.
 TEST_F(ToolPipeline, PromisesOnlyTheAlignmentOfTheDevice) {
     std::string text = shader;
     text.replace(text.find("ret void"), 8, R"(
