@@ -1,5 +1,6 @@
 #include "standins/codegen/codegen.h"
 
+#include "dxil_common/SmallElements.h"
 #include "standins/codegen/names.h"
 
 #include <llvm/IR/InstIterator.h>
@@ -43,17 +44,22 @@ std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
 }
 
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
+    // It takes elements of less than a byte for bytes.
+    llvm::PassInstrumentationCallbacks callbacks;
+    callbacks.registerShouldRunOptionalPassCallback(
+        [](llvm::StringRef pass, llvm::Any) { return pass != "VectorCombinePass"; });
     llvm::LoopAnalysisManager loops;
     llvm::FunctionAnalysisManager functions;
     llvm::CGSCCAnalysisManager calls;
     llvm::ModuleAnalysisManager modules;
-    llvm::PassBuilder builder(&machine);
+    llvm::PassBuilder builder(&machine, {}, {}, &callbacks);
     builder.registerModuleAnalyses(modules);
     builder.registerCGSCCAnalyses(calls);
     builder.registerFunctionAnalyses(functions);
     builder.registerLoopAnalyses(loops);
     builder.crossRegisterProxies(loops, functions, calls, modules);
     builder.buildPerModuleDefaultPipeline(llvm::OptimizationLevel::O3).run(module, modules);
+    PlexJit::UndoSmallElements(module);
 }
 
 // The code generator keeps half values in float registers and would round only where they are stored. The

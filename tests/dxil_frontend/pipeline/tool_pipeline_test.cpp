@@ -259,6 +259,43 @@ TEST_F(ToolPipeline, PromisesOnlyTheAlignmentOfTheDevice) {
     EXPECT_EQ(accesses, 2u);
 }
 
+// LLVM makes a product of the loop, and would take the two bits from a <64 x i2>.
+TEST_F(ToolPipeline, HandsOnNoElementsSmallerThanAByte) {
+    std::string text = shader;
+    text.replace(text.find("ret void"), 8, R"(
+        %row = load <4 x i32>, <4 x i32> addrspace(3)* @row
+        %field = extractelement <4 x i32> %row, i32 1
+        %count = and i32 %field, 3
+        br label %head
+      head:
+        %sum = phi i64 [0, %0], [%next, %body]
+        %i = phi i32 [0, %0], [%up, %body]
+        %more = icmp ult i32 %i, %count
+        br i1 %more, label %body, label %end
+      body:
+        %up = add i32 %i, 1
+        %next = add i64 %sum, 1003514020
+        br label %head
+      end:
+        store i64 %sum, i64 addrspace(3)* @sum
+        ret void)");
+    text += "@row = external addrspace(3) global <4 x i32>\n@sum = external addrspace(3) global i64\n";
+    ASSERT_TRUE(compile(dxil::assembleProgram(text))) << messages;
+    LlvmStage ir;
+    const Call &compiling = *std::ranges::find(notes.calls, "orvaCompile", &Call::tool);
+    ASSERT_TRUE(ir.parse(compiling.inputs[0]));
+    size_t products = 0;
+    for (llvm::Function &function : ir.module())
+        for (llvm::Instruction &instruction : llvm::instructions(function)) {
+            products +=
+                instruction.getOpcode() == llvm::Instruction::Mul && instruction.getType()->isIntegerTy(64);
+            if (llvm::isa<llvm::LoadInst>(instruction)) {
+                EXPECT_EQ(instruction.getType()->getScalarSizeInBits() % 8, 0u);
+            }
+        }
+    EXPECT_EQ(products, 1u);
+}
+
 TEST_F(ToolPipeline, ChecksTheProgramPart) {
     const auto refuses = [&](size_t offset, uint32_t value, uint32_t size) {
         std::string part = program;

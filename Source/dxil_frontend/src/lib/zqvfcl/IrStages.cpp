@@ -1,6 +1,7 @@
 #include "zqvfcl/ToolPipeline.h"
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/SmallElements.h"
 #include "dxil_frontend/DXILLoweringPass.h"
 #include "dxil_frontend/DXILSpreelLoweringPass.h"
 #include "dxil_frontend/FastMath.h"
@@ -100,6 +101,7 @@ bool RunLowerStage(PipelineStage &stage, StageOutput &output, RootSignatureOut *
     }
     if (ir.hasFailed())
         return false;
+    PlexJit::UndoSmallElements(ir.module());
     ir.writeBitcode(output);
     return true;
 }
