@@ -1,4 +1,4 @@
-#include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/passes/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-#include "dxil_frontend/DxilMetadata.h"
-#include "dxil_frontend/OrvaTTIImpl.h"
+#include "dxil_frontend/dxil/DxilMetadata.h"
+#include "dxil_frontend/passes/OrvaTTIImpl.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 #include "dxil_common/DumpDirectories.h"
-#include "dxil_frontend/DXILSpreelLoweringPass.h"
-#include "dxil_frontend/LoweringReport.h"
-#include "dxil_frontend/Payload.h"
+#include "dxil_frontend/lowering/Payload.h"
+#include "dxil_frontend/passes/LoweringReport.h"
+#include "dxil_frontend/spreel/DXILSpreelLoweringPass.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>

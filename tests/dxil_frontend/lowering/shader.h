@@ -2,7 +2,7 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/ProcessRootSignature.h"
-#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "standins/accelerator/accelerator.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"

@@ -4,7 +4,7 @@
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_common/Knobs.h"
-#include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/passes/LoweringReport.h"
 #include "platform/process.h"
 #include "standins/dxil/program.h"
 #include "standins/tools/recorder/recorder.h"

@@ -1,7 +1,7 @@
 #include "kernel.h"
 
 #include "dxil_common/CompilerOptions.h"
-#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"
 

@@ -3,9 +3,9 @@
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Knobs.h"
 #include "dxil_common/Markers.h"
-#include "dxil_frontend/Cost.h"
-#include "dxil_frontend/DXILSpreelLoweringPass.h"
-#include "dxil_frontend/KernelShaping.h"
+#include "dxil_frontend/shaping/Cost.h"
+#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/spreel/DXILSpreelLoweringPass.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"
 

@@ -6,7 +6,7 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Knobs.h"
-#include "dxil_frontend/KernelShaping.h"
+#include "dxil_frontend/shaping/KernelShaping.h"
 
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>

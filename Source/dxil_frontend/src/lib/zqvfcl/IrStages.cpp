@@ -1,9 +1,9 @@
 #include "zqvfcl/ToolPipeline.h"
 
 #include "dxil_common/CompilerOptions.h"
-#include "dxil_frontend/DXILLoweringPass.h"
-#include "dxil_frontend/DXILSpreelLoweringPass.h"
-#include "dxil_frontend/FastMath.h"
+#include "dxil_frontend/lowering/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/FastMath.h"
+#include "dxil_frontend/spreel/DXILSpreelLoweringPass.h"
 #include "zqvfcl/LlvmStage.h"
 #include "zqvfcl/ToolDll.h"
 
