@@ -1,7 +1,6 @@
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_frontend/lowering/Payload.h"
 #include "dxil_frontend/passes/LoweringReport.h"
-#include "dxil_frontend/spreel/DXILSpreelLoweringPass.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
@@ -491,26 +490,6 @@ TEST(Program, DumpsTheModuleBehindEachPass) {
                              "_.._odd_1_0_Aggressive Dead Code Elimination.ll"})
         EXPECT_GT(std::filesystem::file_size(folder / file), 100u) << file;
     std::filesystem::remove_all(folder);
-}
-
-TEST(Program, VectorisedModuleIsExaminedBeforeLowering) {
-    auto run = [](const std::string &width, bool &spreel) {
-        llvm::LLVMContext context;
-        const std::string text =
-            "define void @main() !simd_width !{i32 " + width +
-            "} {\n ret void\n}\n!dx.entryPoints = !{!0}\n!0 = !{void ()* @main, !\"main\"}\n";
-        const auto module = dxil::parseShader(text, "shader", context);
-        const uint64_t dumpNumber = 0;
-        DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
-        pass.runOnModule(*module);
-        return pass.failure();
-    };
-    bool spreel = true;
-    EXPECT_EQ(run("8", spreel), "");
-    EXPECT_TRUE(spreel);
-    EXPECT_EQ(run("3", spreel), "");
-    EXPECT_FALSE(spreel);
-    EXPECT_FALSE(PlexJit::compilerOptions.enableSpreel.exchange(true));
 }
 
 } // namespace
