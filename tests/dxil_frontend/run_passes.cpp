@@ -7,6 +7,7 @@
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Knobs.h"
 #include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/spreel/SpreelGlue.h"
 
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>
@@ -40,8 +41,8 @@ int main(int count, char **arguments) {
         {"size-warpspills", [&] { return createSizeWarpSpillBufferPass(&builder); }},
         {"single-return", [&] { return createSingleReturnPass(&builder); }},
         {"byte-access", [&] { return createAlignToByteAccessPass(&builder); }},
-        {"warps", [&] { return createWarpsPass(&builder, 5); }},
-        {"hull-warps", [&] { return createWarpsPass(&builder, 3); }},
+        {"warps", [&] { return createWarpsPass(&builder, computeShader); }},
+        {"hull-warps", [&] { return createWarpsPass(&builder, hullShader); }},
         {"context-allocations", [&] { return createAllocaToGlobalContextPass(&builder); }},
         {"spill-buffer", [&] { return createSpillBufferPass(&builder); }},
         {"hoist-group-id", [&] { return createHoistGroupIDPass(&builder); }},

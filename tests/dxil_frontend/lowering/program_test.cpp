@@ -1,5 +1,5 @@
 #include "dxil_common/DumpDirectories.h"
-#include "dxil_frontend/lowering/Payload.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/passes/LoweringReport.h"
 #include "shader.h"
 
@@ -7,6 +7,7 @@
 
 #include <filesystem>
 
+#include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
 

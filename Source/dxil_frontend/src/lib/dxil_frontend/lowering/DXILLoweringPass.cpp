@@ -2,10 +2,17 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Markers.h"
-#include "dxil_frontend/lowering/Payload.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/passes/LoweringReport.h"
+#include "dxil_frontend/passes/OrvaPassManager.h"
+#include "dxil_frontend/passes/OrvaTTIImpl.h"
 #include "dxil_frontend/passes/PassRegistration.h"
+#include "dxil_frontend/shaping/KernelPipeline.h"
 #include "dxil_frontend/shaping/SpillArea.h"
+
+#include <llvm/Transforms/Scalar.h>
+#include <llvm/Transforms/Utils.h>
+#include <llvm/Transforms/Utils/UnifyFunctionExitNodes.h>
 
 using PlexJit::compilerOptions;
 
@@ -69,9 +76,21 @@ bool DXILLoweringPass::runOnModule(llvm::Module &program) {
         if (compilerOptions.testDivLoopTransform)
             return SimplifyControlFlow(program);
         LowerProgram(program);
-        ShapeKernel(program);
+        PlexJit::ShapeKernel(*EntryPoint.front().function, spreel, *dumpNumber);
     });
     return true;
+}
+
+void DXILLoweringPass::SimplifyControlFlow(llvm::Module &program) {
+    for (llvm::Function &function : program)
+        function.removeFnAttr(llvm::Attribute::OptimizeNone);
+    OrvaModulePassManager passes(*dumpNumber);
+    passes.add(createSimplificationPass());
+    passes.add(llvm::createLowerSwitchPass());
+    passes.add(llvm::createUnifyFunctionExitNodesPass());
+    passes.add(llvm::createBreakCriticalEdgesPass());
+    passes.add(llvm::createLoopSimplifyPass());
+    passes.run(program);
 }
 
 void DXILLoweringPass::LowerProgram(llvm::Module &program) {

@@ -9,12 +9,7 @@
 #include <unordered_map>
 
 #include <llvm/ADT/DenseMap.h>
-#include <llvm/IR/LegacyPassManager.h>
 #include <llvm/Pass.h>
-
-namespace PlexJit {
-class Builder;
-}
 
 // Where a buffer lies, as values of the function that made its handle. What a buffer doesn't have is null.
 struct ResourcePointers {
@@ -61,22 +56,15 @@ public:
     void LowerProgram(llvm::Module &module);
 
 private:
-    // Spine (DXILLoweringPass.cpp)
+    // DXILLoweringPass.cpp
+    void SimplifyControlFlow(llvm::Module &module);
     void setEntryPointSignature(llvm::Module &module);
     void LowerAllFunctions(llvm::Module &module);
     void ApplyThreadGroupSize(llvm::Module &module);
     const EntryProperty &GetExtraProp(int32_t tag) const;
     uint32_t GetGroupSize(uint32_t dimension) const;
 
-    // KernelPipeline.cpp
-    void SimplifyControlFlow(llvm::Module &module);
-    void ShapeKernel(llvm::Module &module);
-    void SplitAtBarriers(llvm::Module &module, llvm::Function *entry, PlexJit::Builder *kernelBuilder);
-    void ShapeThreadFunctions(llvm::Module &module, llvm::Function *entry, PlexJit::Builder *kernelBuilder,
-                              bool hasBarriers);
-    void AddThreadFunctionPasses(llvm::legacy::FunctionPassManager &passes, PlexJit::Builder *kernelBuilder);
-
-    // Payload.cpp
+    // PayloadVariable.cpp
     void addPayloadVarHadwick(llvm::Module &module);
 
     // OperationDispatch.cpp

@@ -2,9 +2,9 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Markers.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/dxil/DxilCall.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
-#include "dxil_frontend/lowering/Payload.h"
 #include "dxil_frontend/passes/LoweringReport.h"
 
 // The dispatch loop advances the identifier in the payload from one thread group to the next.

@@ -2,9 +2,9 @@
 // the descriptor heap.
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/dxil/DxilCall.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
-#include "dxil_frontend/lowering/Payload.h"
 #include "dxil_frontend/passes/LoweringReport.h"
 
 using PlexJit::compilerOptions;

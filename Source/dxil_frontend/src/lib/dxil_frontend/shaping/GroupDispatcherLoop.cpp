@@ -3,7 +3,7 @@
 // Before the next round the loop stores the next group's identifier into the payload, where the body reads
 // it.
 
-#include "dxil_frontend/lowering/Payload.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/passes/PassRegistration.h"
 #include "dxil_frontend/shaping/KernelFrame.h"
 #include "dxil_frontend/shaping/KernelShaping.h"

@@ -4,9 +4,9 @@
 
 #include <llvm/Pass.h>
 
-// The passes that turn a lowered thread function into a kernel, in the order in which they run. Each belongs
-// to the pass manager it is added to; builder and functions have to outlive it. What a pass can't do right it
-// throws as a std::runtime_error.
+// The passes that turn a lowered thread function into a kernel, in the order in which ShapeKernel runs them.
+// Each belongs to the pass manager it is added to; builder and functions have to outlive it. What a pass can't
+// do right it throws as a std::runtime_error.
 namespace PlexJit {
 
 // On the module. One of the two barrier passes cuts the entry at its group barriers into continuation
@@ -17,7 +17,11 @@ llvm::ModulePass *createBarriersPass(Builder *builder, llvm::Function *entry);
 llvm::ModulePass *createSplitBarriersPass(Builder *builder, llvm::Function *entry);
 llvm::ModulePass *createSizeWarpSpillBufferPass(Builder *builder);
 
-// On the entry, or with barriers on every continuation. shaderKind is the shader model's: 5 for compute.
+// The shader model's kinds that the warp loops know.
+inline constexpr uint32_t hullShader = 3;
+inline constexpr uint32_t computeShader = 5;
+
+// On the entry, or with barriers on every continuation.
 // masked: loads and stores stay as they are; otherwise each gets the mask of the lanes that are active there.
 llvm::ImmutablePass *createBuilderWrapperPass(Builder *builder);
 llvm::FunctionPass *createSingleReturnPass(Builder *builder);
@@ -34,10 +38,5 @@ llvm::FunctionPass *createHoistAllocasPass(Builder *builder);
 llvm::FunctionPass *createKernelWrapperPass(Builder *builder);
 
 llvm::ModulePass *createDebugPass(JitContext *context);
-
-// On what the vectoriser gave back. An unsupported width clears the compile's own flag and `enableSpreel`.
-llvm::ModulePass *createNoinlineMaskedIntrinsicsPass();
-llvm::ModulePass *createSpreelInlineControlPass(llvm::Function *entry);
-llvm::ModulePass *createSpreelAnalysisPass(llvm::Function *entry, bool *spreel);
 
 } // namespace PlexJit

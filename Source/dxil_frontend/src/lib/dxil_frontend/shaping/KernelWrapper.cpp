@@ -1,7 +1,7 @@
 // The frame around a kernel: BuilderWrapper keeps the builder with a list of passes (none of them asks for it
 // yet), and KernelWrapper lets the kernel tell the loader that it is done, right before it returns.
 
-#include "dxil_frontend/lowering/Payload.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/passes/PassRegistration.h"
 #include "dxil_frontend/shaping/KernelFrame.h"
 #include "dxil_frontend/shaping/KernelShaping.h"

@@ -26,8 +26,6 @@ namespace PlexJit {
 
 namespace {
 
-constexpr uint32_t hullShader = 3;
-constexpr uint32_t computeShader = 5;
 constexpr char axis[] = {'x', 'y', 'z'};
 
 uint32_t globalNumber(const llvm::Module &module, llvm::StringRef name) {

@@ -7,8 +7,8 @@
 #include "dxil_frontend/passes/OrvaPassManager.h"
 #include "dxil_frontend/passes/OrvaTTIImpl.h"
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
 #include "dxil_frontend/shaping/StaticVariables.h"
+#include "dxil_frontend/spreel/SpreelGlue.h"
 
 #include <llvm/Transforms/IPO/AlwaysInliner.h>
 #include <llvm/Transforms/Utils.h>

@@ -1,10 +1,11 @@
 // What the compiler does to a module that comes back from the whole-function vectoriser: steer the inlining
 // of its built-in functions, whose names begin with "__spreel_", and check the vector width that it chose.
 
+#include "dxil_frontend/spreel/SpreelGlue.h"
+
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
 
 #include <llvm/Support/raw_ostream.h>
 

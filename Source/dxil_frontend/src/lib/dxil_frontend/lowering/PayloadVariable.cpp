@@ -1,15 +1,9 @@
-#include "dxil_frontend/lowering/Payload.h"
+// Makes the payload variable of a shader: the root signature decides what stands in it.
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "dxil_frontend/passes/LoweringReport.h"
-
-#include <llvm/Support/MathExtras.h>
-
-uint32_t GetShaderStackSize() {
-    const uint32_t size = PlexJit::compilerOptions.shaderStackSize;
-    return size < 2 ? 1024 : static_cast<uint32_t>(llvm::alignTo(size, 1024));
-}
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// "__PAYLOAD_DATA", the global that a kernel finds everything from outside in. The loader fills it before the
-// kernel runs. Payload.cpp makes it for a shader.
+// The layout of "__PAYLOAD_DATA", the global that a kernel finds everything from outside in. The lowering makes
+// it for a shader, the loader fills it before the kernel runs.
 
 inline constexpr char payloadName[] = "__PAYLOAD_DATA";
 
@@ -24,4 +24,5 @@ enum DescriptorField : uint32_t {
     counterField = 4,
 };
 
+// In bytes, from the option `shaderStackSize`.
 uint32_t GetShaderStackSize();
