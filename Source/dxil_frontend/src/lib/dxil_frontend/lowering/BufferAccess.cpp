@@ -1,6 +1,7 @@
 // Loads, stores and atomic operations on the buffers that handles stand for.
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Payload.h"
 #include "dxil_frontend/dxil/DxilCall.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "dxil_frontend/passes/LoweringReport.h"
@@ -76,7 +77,8 @@ llvm::Align alignmentOf(const llvm::CallInst *call, bool isRaw, unsigned operand
 llvm::Value *loadComponents(IrBuilder &builder, const Components &components, llvm::Value *address,
                             llvm::Align alignment) {
     if (components.isMasked)
-        return builder.CreateMaskedLoad(components.vector, address, alignment, components.laneMask(builder),
+        return builder.CreateMaskedLoad(components.vector, address, alignment,
+                                        components.laneMask(builder),
                                         llvm::Constant::getNullValue(components.vector));
     if (components.count != 3 || components.element->getScalarSizeInBits() != 32)
         return builder.CreateAlignedLoad(components.vector, address, alignment);
@@ -267,11 +269,12 @@ void DXILLoweringPass::EmitGetDimensions(llvm::CallInst *call) {
     const ResourceRecord &buffer = AccessedBuffer(call, "DXILLoweringPass::EmitGetDimensions");
     if (!buffer.descriptor)
         throw LoweringError("root constants have no dimensions");
-    constexpr uint32_t sizeInDescriptor = 8;
+    const uint32_t sizeOffset =
+        module->getDataLayout().getStructLayout(descriptorType)->getElementOffset(sizeField);
     llvm::Value *descriptor = builder->CreateBitCast(buffer.descriptor, builder->getInt8PtrTy());
     llvm::Value *size = builder->CreateAlignedLoad(
-        builder->getInt32Ty(),
-        ByteAddress(descriptor, builder->getInt32(sizeInDescriptor), builder->getInt32Ty()), llvm::Align(4));
+        builder->getInt32Ty(), ByteAddress(descriptor, builder->getInt32(sizeOffset), builder->getInt32Ty()),
+        llvm::Align(4));
     if (buffer.stride > 1)
         size = builder->CreateUDiv(size, builder->getInt32(buffer.stride));
     llvm::Type *dimensions = llvm::FixedVectorType::get(builder->getInt32Ty(), 4);
