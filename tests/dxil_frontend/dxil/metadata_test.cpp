@@ -53,8 +53,8 @@ declare void @patch()
     EXPECT_EQ(view.tags, (std::vector<std::pair<int32_t, uint32_t>>{{0, 9}, {1, 16}}));
     EXPECT_TRUE(entry.unorderedAccessViews.at(0).globallyCoherent);
     EXPECT_TRUE(entry.unorderedAccessViews[0].rasterizerOrdered);
-    EXPECT_EQ(entry.constantBuffers.at(0).shape, 256);
-    EXPECT_EQ(entry.samplers.at(0).shape, 1);
+    EXPECT_EQ(entry.constantBuffers.at(0).bufferSize, 256);
+    EXPECT_EQ(entry.samplers.at(0).samplerKind, 1);
 
     ASSERT_EQ(entry.properties.size(), 4u);
     using Values = std::array<int32_t, 5>;

@@ -102,7 +102,6 @@ void readResource(const Tuple &tuple, ShaderResource &resource, unsigned tagList
     resource.space = tuple.number(3);
     resource.lowerBound = tuple.number(4);
     resource.rangeSize = tuple.number(5);
-    resource.shape = tuple.number(6);
     const Tuple tags = tuple.tuple(tagList);
     for (unsigned i = 0; i + 1 < tags.size(); i += 2) {
         const int32_t tag = tags.number(i);
@@ -115,19 +114,26 @@ void readResource(const Tuple &tuple, ShaderResource &resource, unsigned tagList
 
 void readShaderResourceView(const Tuple &tuple, ShaderResource &resource) {
     readResource(tuple, resource, 8);
+    resource.shape = tuple.number(6);
     resource.sampleCount = tuple.number(7);
 }
 
 void readUnorderedAccessView(const Tuple &tuple, ShaderResource &resource) {
     readResource(tuple, resource, 10);
+    resource.shape = tuple.number(6);
     resource.globallyCoherent = tuple.number(7) != 0;
     resource.hasCounter = tuple.number(8) != 0;
     resource.rasterizerOrdered = tuple.number(9) != 0;
 }
 
-// Constant buffers and samplers.
-void readPlainResource(const Tuple &tuple, ShaderResource &resource) {
+void readConstantBuffer(const Tuple &tuple, ShaderResource &resource) {
     readResource(tuple, resource, 7);
+    resource.bufferSize = tuple.number(6);
+}
+
+void readSampler(const Tuple &tuple, ShaderResource &resource) {
+    readResource(tuple, resource, 7);
+    resource.samplerKind = tuple.number(6);
 }
 
 std::vector<EntryProperty> readProperties(const Tuple &list) {
@@ -182,8 +188,8 @@ void readEntryPoint(const Tuple &tuple, EntryPointRecord &entry) {
     const Tuple resources = tuple.tuple(3);
     entry.shaderResourceViews = readList<ShaderResource>(resources.tuple(0), readShaderResourceView);
     entry.unorderedAccessViews = readList<ShaderResource>(resources.tuple(1), readUnorderedAccessView);
-    entry.constantBuffers = readList<ShaderResource>(resources.tuple(2), readPlainResource);
-    entry.samplers = readList<ShaderResource>(resources.tuple(3), readPlainResource);
+    entry.constantBuffers = readList<ShaderResource>(resources.tuple(2), readConstantBuffer);
+    entry.samplers = readList<ShaderResource>(resources.tuple(3), readSampler);
     entry.properties = readProperties(tuple.tuple(4));
 }
 

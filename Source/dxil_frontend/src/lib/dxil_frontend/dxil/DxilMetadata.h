@@ -45,11 +45,15 @@ struct ShaderResource {
     int32_t space = 0;
     int32_t lowerBound = 0;
     uint32_t rangeSize = 0;
-    int32_t shape = 0; // a view's resource kind, a constant buffer's size in bytes, a sampler's kind
-    int32_t sampleCount = 0;
+    int32_t shape = 0;       // of a view: the kind of resource
+    int32_t sampleCount = 0; // of a shader-resource view
+    int32_t bufferSize = 0;  // of a constant buffer, in bytes
+    int32_t samplerKind = 0;
+    // Of an unordered-access view.
     bool globallyCoherent = false;
     bool hasCounter = false;
     bool rasterizerOrdered = false;
+
     std::vector<std::pair<int32_t, uint32_t>> tags;
 
     uint32_t tag(int32_t wanted, uint32_t otherwise) const {
