@@ -14,7 +14,7 @@ namespace PlexJit {
 namespace marker {
 inline constexpr char barrier[] = "meta.dx.op.barrier";       // void (i32 number, i8* continuation)
 inline constexpr char spill[] = "meta.warp.spill";            // i32 (value, i32 warp, i32 offset)
-inline constexpr char fill[] = "meta.warp.fill";              // value's type (i32 warp)
+inline constexpr char fill[] = "meta.warp.fill";              // value's type (i32 warp[, i32 offset])
 inline constexpr char contextAlloc[] = "meta.warp.ctxmalloc"; // pointer (i32 size, i32 warp, i32 alignment)
 inline constexpr char warpContext[] = "meta.warp.context";    // i8* (i32 warp)
 inline constexpr char scratchOffset[] = "meta.scratch.offset";

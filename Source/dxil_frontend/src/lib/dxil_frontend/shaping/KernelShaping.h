@@ -5,8 +5,8 @@
 #include <llvm/Pass.h>
 
 // The passes that turn a lowered thread function into a kernel, in the order in which ShapeKernel runs them.
-// Each belongs to the pass manager it is added to; builder and functions have to outlive it. What a pass can't
-// do right it throws as a std::runtime_error.
+// Each belongs to the pass manager it is added to; builder and functions have to outlive it. What a pass
+// can't do right it throws as a std::runtime_error.
 namespace PlexJit {
 
 // On the module. One of the two barrier passes cuts the entry at its group barriers into continuation
@@ -22,7 +22,8 @@ inline constexpr uint32_t hullShader = 3;
 inline constexpr uint32_t computeShader = 5;
 
 // On the entry, or with barriers on every continuation.
-// masked: loads and stores stay as they are; otherwise each gets the mask of the lanes that are active there.
+// keepsAccesses: loads and stores stay as they are; otherwise each gets the mask of the lanes that are active
+// there.
 llvm::ImmutablePass *createBuilderWrapperPass(Builder *builder);
 llvm::FunctionPass *createSingleReturnPass(Builder *builder);
 llvm::FunctionPass *createAlignToByteAccessPass(Builder *builder);
@@ -30,7 +31,7 @@ llvm::FunctionPass *createWarpsPass(Builder *builder, uint32_t shaderKind);
 llvm::FunctionPass *createAllocaToGlobalContextPass(Builder *builder);
 llvm::FunctionPass *createSpillBufferPass(Builder *builder);
 llvm::FunctionPass *createHoistGroupIDPass(Builder *builder);
-llvm::FunctionPass *createWarpLoweringPass(Builder *builder, bool masked);
+llvm::FunctionPass *createWarpLoweringPass(Builder *builder, bool keepsAccesses);
 
 // On the entry, once it is whole again.
 llvm::FunctionPass *createGroupDispatcherLoopPass(Builder *builder);

@@ -2,13 +2,12 @@
 // become stores and loads in the running warp's part of the spill buffer:
 //
 //     %next = call i32 @meta.warp.spill(float %v, i32 %warp, i32 %offset)
-// stores %v at byte %offset + spillFillWarpSize * %warp, and %next is the offset behind it. The n-th fill of
-// a function reads what the n-th spill wrote. The split-barriers pass gives both their offsets as constants
-// instead.
+// stores %v at byte %offset + spillFillWarpSize * %warp, and %next is the offset behind it. The split-barriers
+// pass makes fills that name their offset. Of the others the n-th of a function reads what
+// the n-th spill wrote.
 //
-// A pass made without `masked` also masks every load and store with the function's active-lane mask.
+// Where the pass doesn't keep the function's own loads and stores, it masks each with the active lanes.
 
-#include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Markers.h"
 #include "dxil_common/ReportAssert.h"
 #include "dxil_frontend/passes/PassRegistration.h"
@@ -26,22 +25,23 @@ namespace {
 
 struct WarpLowering : llvm::FunctionPass {
     static char ID;
-    WarpLowering(Builder *builder, bool masked) : FunctionPass(ID), builder(builder), masked(masked) {
+    WarpLowering(Builder *builder, bool keepsAccesses)
+        : FunctionPass(ID), builder(builder), keepsAccesses(keepsAccesses) {
         RegisterPass<WarpLowering>("WarpLowering", "WarpLowering");
     }
     bool runOnFunction(llvm::Function &function) override;
 
-    bool lowerCall(llvm::CallInst *call);
-    void lowerSpill(llvm::CallInst *spill);
-    void lowerFill(llvm::CallInst *fill);
-    llvm::Value *spillAddress(llvm::Value *warp, llvm::Value *offset, llvm::Type *type);
-    void maskLoad(llvm::LoadInst *load);
-    void maskStore(llvm::StoreInst *store);
+    bool LowerCall(llvm::CallInst *call);
+    void LowerSpill(llvm::CallInst *spill);
+    void LowerFill(llvm::CallInst *fill);
+    llvm::Value *SpillAddress(llvm::Value *warp, llvm::Value *offset, llvm::Type *type);
+    void MaskLoad(llvm::LoadInst *load);
+    void MaskStore(llvm::StoreInst *store);
     llvm::Value *GetActiveMaskMarker(llvm::Instruction *instruction);
-    llvm::Value *oneLane(llvm::Value *value);
+    llvm::Value *OneLane(llvm::Value *value);
 
     Builder *builder;
-    bool masked;
+    bool keepsAccesses;
     uint32_t fillOffset = 0;
 };
 
@@ -62,12 +62,12 @@ bool WarpLowering::runOnFunction(llvm::Function &function) {
     fillOffset = 0;
     for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
         if (auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction)) {
-            changed |= lowerCall(call);
-        } else if (!masked && llvm::isa<llvm::LoadInst, llvm::StoreInst>(instruction)) {
+            changed |= LowerCall(call);
+        } else if (!keepsAccesses && llvm::isa<llvm::LoadInst, llvm::StoreInst>(instruction)) {
             if (auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction))
-                maskLoad(load);
+                MaskLoad(load);
             else
-                maskStore(llvm::cast<llvm::StoreInst>(&instruction));
+                MaskStore(llvm::cast<llvm::StoreInst>(&instruction));
             changed = true;
         }
     }
@@ -80,15 +80,15 @@ bool WarpLowering::runOnFunction(llvm::Function &function) {
     return changed;
 }
 
-bool WarpLowering::lowerCall(llvm::CallInst *call) {
+bool WarpLowering::LowerCall(llvm::CallInst *call) {
     if (IsCallOf(call, marker::threadIdInGroup))
         replace(call, call->getArgOperand(0));
     else if (IsCallOf(call, marker::startMask))
         replace(call, builder->irBuilder->getTrue());
     else if (IsCallOf(call, marker::spill))
-        lowerSpill(call);
+        LowerSpill(call);
     else if (IsCallOf(call, marker::fill))
-        lowerFill(call);
+        LowerFill(call);
     else if (IsCallOf(call, marker::barrier))
         call->eraseFromParent();
     else
@@ -96,33 +96,33 @@ bool WarpLowering::lowerCall(llvm::CallInst *call) {
     return true;
 }
 
-void WarpLowering::lowerSpill(llvm::CallInst *spill) {
+void WarpLowering::LowerSpill(llvm::CallInst *spill) {
     llvm::IRBuilder<> &ir = *builder->irBuilder;
     ir.SetInsertPoint(spill);
     llvm::Value *value = spill->getArgOperand(0);
     llvm::Value *offset = spill->getArgOperand(2);
-    ir.CreateAlignedStore(value, spillAddress(spill->getArgOperand(1), offset, value->getType()),
+    ir.CreateAlignedStore(value, SpillAddress(spill->getArgOperand(1), offset, value->getType()),
                           llvm::Align(1));
     const uint32_t size = SpillSize(spill->getModule()->getDataLayout(), value->getType());
     replace(spill, spill->use_empty() ? nullptr : ir.CreateAdd(offset, builder->ConstU32(size)));
 }
 
-void WarpLowering::lowerFill(llvm::CallInst *fill) {
+void WarpLowering::LowerFill(llvm::CallInst *fill) {
     llvm::IRBuilder<> &ir = *builder->irBuilder;
     ir.SetInsertPoint(fill);
     llvm::Type *type = fill->getType();
     llvm::Value *offset = nullptr;
-    if (compilerOptions.useSplitBarriers) {
+    if (fill->arg_size() > 1) {
         offset = fill->getArgOperand(1);
     } else {
         offset = builder->ConstU32(fillOffset);
         fillOffset += SpillSize(fill->getModule()->getDataLayout(), type);
     }
     replace(fill,
-            ir.CreateAlignedLoad(type, spillAddress(fill->getArgOperand(0), offset, type), llvm::Align(1)));
+            ir.CreateAlignedLoad(type, SpillAddress(fill->getArgOperand(0), offset, type), llvm::Align(1)));
 }
 
-llvm::Value *WarpLowering::spillAddress(llvm::Value *warp, llvm::Value *offset, llvm::Type *type) {
+llvm::Value *WarpLowering::SpillAddress(llvm::Value *warp, llvm::Value *offset, llvm::Type *type) {
     llvm::IRBuilder<> &ir = *builder->irBuilder;
     llvm::Module &module = *builder->context->module;
     const uint32_t warpSize = GetNamedMetadataInt(module, moduleNumber::spillFillWarpSize);
@@ -134,15 +134,15 @@ llvm::Value *WarpLowering::spillAddress(llvm::Value *warp, llvm::Value *offset, 
 }
 
 // A mask, an address and a value for one lane.
-llvm::Value *WarpLowering::oneLane(llvm::Value *value) {
+llvm::Value *WarpLowering::OneLane(llvm::Value *value) {
     llvm::Type *type = llvm::FixedVectorType::get(value->getType(), 1);
     return builder->irBuilder->CreateInsertElement(llvm::Constant::getNullValue(type), value, uint64_t{0});
 }
 
-void WarpLowering::maskLoad(llvm::LoadInst *load) {
+void WarpLowering::MaskLoad(llvm::LoadInst *load) {
     llvm::IRBuilder<> &ir = *builder->irBuilder;
     ir.SetInsertPoint(load);
-    llvm::Value *mask = oneLane(GetActiveMaskMarker(load));
+    llvm::Value *mask = OneLane(GetActiveMaskMarker(load));
     llvm::Type *type = llvm::FixedVectorType::get(load->getType(), 1);
     llvm::Value *address =
         ir.CreateBitCast(load->getPointerOperand(), type->getPointerTo(load->getPointerAddressSpace()));
@@ -150,11 +150,11 @@ void WarpLowering::maskLoad(llvm::LoadInst *load) {
             ir.CreateExtractElement(ir.CreateMaskedLoad(type, address, load->getAlign(), mask), uint64_t{0}));
 }
 
-void WarpLowering::maskStore(llvm::StoreInst *store) {
+void WarpLowering::MaskStore(llvm::StoreInst *store) {
     llvm::IRBuilder<> &ir = *builder->irBuilder;
     ir.SetInsertPoint(store);
-    llvm::Value *mask = oneLane(GetActiveMaskMarker(store));
-    llvm::Value *value = oneLane(store->getValueOperand());
+    llvm::Value *mask = OneLane(GetActiveMaskMarker(store));
+    llvm::Value *value = OneLane(store->getValueOperand());
     llvm::Value *address = ir.CreateBitCast(store->getPointerOperand(),
                                             value->getType()->getPointerTo(store->getPointerAddressSpace()));
     ir.CreateMaskedStore(value, address, store->getAlign(), mask);
@@ -173,8 +173,8 @@ llvm::Value *WarpLowering::GetActiveMaskMarker(llvm::Instruction *instruction) {
 
 } // namespace
 
-llvm::FunctionPass *createWarpLoweringPass(Builder *builder, bool masked) {
-    return new WarpLowering(builder, masked);
+llvm::FunctionPass *createWarpLoweringPass(Builder *builder, bool keepsAccesses) {
+    return new WarpLowering(builder, keepsAccesses);
 }
 
 } // namespace PlexJit
