@@ -72,8 +72,8 @@ void compile(benchmark::State &state) {
         const auto middle = Clock::now();
         second.runOnModule(*again);
         const auto shaped = Clock::now();
-        if (!second.failure().empty())
-            return state.SkipWithError(second.failure().c_str());
+        if (!second.Failure().empty())
+            return state.SkipWithError(second.Failure().c_str());
         benchmark::DoNotOptimize(codegen::compileToObject(*again));
         const auto end = Clock::now();
         lowering += middle - start;

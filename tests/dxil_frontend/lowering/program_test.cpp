@@ -29,7 +29,7 @@ struct Compiled {
         llvm::legacy::PassManager passes;
         passes.add(pass);
         passes.run(*module);
-        failure = pass->failure();
+        failure = pass->Failure();
         EXPECT_FALSE(llvm::verifyModule(*module, &llvm::errs()));
     }
 
@@ -408,7 +408,7 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
         std::string entryName;
         DXILLoweringPass pass(&productFamily, nullptr, &entryName, &dumpNumber, false);
         pass.runOnModule(*module);
-        return pass.failure();
+        return pass.Failure();
     };
     auto with = [&](const std::string &from, const std::string &to) {
         std::string changed = good;

@@ -29,7 +29,7 @@ struct Vectorised {
         const uint64_t dumpNumber = 0;
         DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
         pass.runOnModule(*module);
-        return pass.failure();
+        return pass.Failure();
     }
 
     llvm::LLVMContext context;

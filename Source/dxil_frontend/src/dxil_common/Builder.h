@@ -104,7 +104,7 @@ public:
     llvm::Type *typeSimd32I8;
 
 private:
-    llvm::CallInst *gather(const char *marker, llvm::Value *source, llvm::Value *base, llvm::Value *indexes,
+    llvm::CallInst *Gather(const char *marker, llvm::Value *source, llvm::Value *base, llvm::Value *indexes,
                            llvm::Value *mask, uint8_t scale);
 };
 

@@ -56,7 +56,7 @@ bool RunSpreelStage(PipelineStage &stage, StageOutput &output) {
         return false;
     DXILSpreelLoweringPass *lowering = createDXILSpreelLoweringPass(&stage.dumpNumber, &stage.spreel);
     ir.run(lowering);
-    if (!lowering->failure().empty() || ir.hasFailed() || !stage.spreel)
+    if (!lowering->Failure().empty() || ir.hasFailed() || !stage.spreel)
         return false;
     ir.writeBitcode(output);
     return true;
@@ -74,8 +74,8 @@ bool RunLowerStage(PipelineStage &stage, StageOutput &output, RootSignatureOut *
                                                         rootSignature ? &rootSignature->layout : nullptr,
                                                         &entryName, &stage.dumpNumber, stage.spreel);
     ir.run(lowering);
-    if (!lowering->failure().empty()) {
-        std::cerr << lowering->failure() << std::endl;
+    if (!lowering->Failure().empty()) {
+        std::cerr << lowering->Failure() << std::endl;
         return false;
     }
     if (ir.hasFailed())

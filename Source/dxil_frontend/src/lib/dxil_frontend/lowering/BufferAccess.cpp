@@ -53,7 +53,7 @@ struct Components {
           isMasked(element->getPrimitiveSizeInBits() < 32),
           vector(llvm::FixedVectorType::get(element, isMasked ? std::bit_ceil(count) : count)) {}
 
-    llvm::Value *laneMask(IrBuilder &builder) const {
+    llvm::Value *MakeLaneMask(IrBuilder &builder) const {
         std::vector<llvm::Constant *> lanes;
         for (uint32_t i = 0; i < vector->getNumElements(); ++i)
             lanes.push_back(builder.getInt1(i < count));
@@ -78,7 +78,7 @@ llvm::Value *loadComponents(IrBuilder &builder, const Components &components, ll
                             llvm::Align alignment) {
     if (components.isMasked)
         return builder.CreateMaskedLoad(components.vector, address, alignment,
-                                        components.laneMask(builder),
+                                        components.MakeLaneMask(builder),
                                         llvm::Constant::getNullValue(components.vector));
     if (components.count != 3 || components.element->getScalarSizeInBits() != 32)
         return builder.CreateAlignedLoad(components.vector, address, alignment);
@@ -243,7 +243,7 @@ void DXILLoweringPass::EmitStore(llvm::CallInst *call, bool isRaw) {
     }
     llvm::Value *address = ByteAddress(buffer.base, offset, components.vector);
     if (components.isMasked)
-        builder->CreateMaskedStore(value, address, alignment, components.laneMask(*builder));
+        builder->CreateMaskedStore(value, address, alignment, components.MakeLaneMask(*builder));
     else
         builder->CreateAlignedStore(value, address, alignment);
 }

@@ -72,7 +72,7 @@ DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,
 }
 
 bool DXILLoweringPass::runOnModule(llvm::Module &program) {
-    RunGuarded(program, failure_, [&] {
+    RunGuarded(program, failure, [&] {
         if (compilerOptions.testDivLoopTransform)
             return SimplifyControlFlow(program);
         LowerProgram(program);

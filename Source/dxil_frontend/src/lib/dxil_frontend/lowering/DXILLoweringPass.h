@@ -49,7 +49,7 @@ public:
 
     // Why the shader can't be compiled; empty after a success. After a failure the module holds no code, and
     // nothing that later passes make of it is of use.
-    const std::string &failure() const { return failure_; }
+    const std::string &Failure() const { return failure; }
 
     // The first half of the run: the kernel's signature, the payload and the operations of all functions. It
     // leaves an entry that does the work of one thread. Throws a LoweringError.
@@ -133,7 +133,7 @@ private:
     std::string *entryName;
     const uint64_t *dumpNumber;
     bool spreel;
-    std::string failure_;
+    std::string failure;
 
     std::vector<EntryPointRecord> EntryPoint;
     // Nothing depends on these two, but a shader that states them wrongly isn't compiled.

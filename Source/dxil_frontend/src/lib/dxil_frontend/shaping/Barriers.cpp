@@ -67,10 +67,10 @@ bool Barriers::runOnModule(llvm::Module &module) {
     DumpFunctionIR(*entry, "barriers.splitblocks");
     InsertSpills(continuations);
     DumpFunctionIR(*entry, "barriers.pre_fixup_fills");
-    continuations.declare(*builder);
+    continuations.Declare(*builder);
     std::map<uint32_t, llvm::Function *> states;
     for (Continuation &continuation : continuations) {
-        continuations.define(*builder, continuation,
+        continuations.Define(*builder, continuation,
                              [&](llvm::Instruction *value) { return CreateFill(value); });
         AllocasToContextMalloc(*builder, *continuation.function);
         states[continuation.id] = continuation.function;

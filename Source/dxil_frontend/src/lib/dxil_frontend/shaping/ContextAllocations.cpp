@@ -22,7 +22,7 @@ struct AllocaToGlobalContextPass : llvm::FunctionPass {
         RegisterPass<AllocaToGlobalContextPass>("AllocaToGlobalContextPass", "AllocasToGlobalContext");
     }
     bool runOnFunction(llvm::Function &function) override;
-    void replace(llvm::CallInst *call, uint32_t numWarps, llvm::Value *lane);
+    void Replace(llvm::CallInst *call, uint32_t numWarps, llvm::Value *lane);
     llvm::Value *MakeLaneMarker(llvm::Function &function);
 
     Builder *builder;
@@ -40,11 +40,11 @@ bool AllocaToGlobalContextPass::runOnFunction(llvm::Function &function) {
     const uint32_t numWarps = GetNamedMetadataInt(*function.getParent(), moduleNumber::numWarps);
     llvm::Value *lane = builder->simdWidth < 2 ? builder->ConstU32(0) : MakeLaneMarker(function);
     for (llvm::CallInst *call : calls)
-        replace(call, numWarps, lane);
+        Replace(call, numWarps, lane);
     return true;
 }
 
-void AllocaToGlobalContextPass::replace(llvm::CallInst *call, uint32_t numWarps, llvm::Value *lane) {
+void AllocaToGlobalContextPass::Replace(llvm::CallInst *call, uint32_t numWarps, llvm::Value *lane) {
     const auto argument = [&](unsigned index) {
         return Builder::GetConstantU32(llvm::cast<llvm::ConstantInt>(call->getArgOperand(index)));
     };

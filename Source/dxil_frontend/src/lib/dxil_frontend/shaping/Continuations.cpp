@@ -78,13 +78,13 @@ Continuations::Continuations(llvm::Function &entry, llvm::ArrayRef<llvm::CallIns
         if (llvm::isa<llvm::DbgInfoIntrinsic>(instruction))
             instruction.eraseFromParent();
     all_.push_back({0, nullptr, &entry.getEntryBlock()});
-    splitBlocks(barriers);
+    SplitBlocksAtBarriers(barriers);
     for (Continuation &continuation : all_)
-        findBlocks(continuation);
-    findLiveValues();
+        CollectContinuationBlocks(continuation);
+    ComputeLiveValues();
 }
 
-void Continuations::splitBlocks(llvm::ArrayRef<llvm::CallInst *> barriers) {
+void Continuations::SplitBlocksAtBarriers(llvm::ArrayRef<llvm::CallInst *> barriers) {
     constexpr llvm::StringRef suffix = ".postbarrier";
     for (llvm::CallInst *barrier : barriers) {
         const uint32_t number = GetBarrierNumber(barrier);
@@ -99,7 +99,7 @@ void Continuations::splitBlocks(llvm::ArrayRef<llvm::CallInst *> barriers) {
 
 // Depth first, successors in their order. A block before a barrier has one successor, where another
 // continuation starts.
-void Continuations::findBlocks(Continuation &continuation) const {
+void Continuations::CollectContinuationBlocks(Continuation &continuation) const {
     llvm::DenseSet<const llvm::BasicBlock *> visited;
     std::vector<llvm::BasicBlock *> pending{continuation.entryBlock};
     while (!pending.empty()) {
@@ -117,7 +117,7 @@ void Continuations::findBlocks(Continuation &continuation) const {
 }
 
 // Walks from each use back to the definition. The order of the lists is that of the definitions.
-void Continuations::findLiveValues() {
+void Continuations::ComputeLiveValues() {
     llvm::DenseMap<const llvm::BasicBlock *, const llvm::Instruction *> visitedFor;
     std::vector<llvm::BasicBlock *> pending;
     for (llvm::Instruction &value : llvm::instructions(entry_)) {
@@ -141,7 +141,7 @@ void Continuations::findLiveValues() {
     }
 }
 
-void Continuations::declare(Builder &builder) {
+void Continuations::Declare(Builder &builder) {
     auto *type = llvm::FunctionType::get(builder.typeI32, entry_.getFunctionType()->params(), false);
     llvm::SmallVector<std::pair<unsigned, llvm::MDNode *>, 8> metadata;
     entry_.getAllMetadata(metadata);
@@ -167,7 +167,7 @@ void Continuations::declare(Builder &builder) {
 namespace {
 
 // A PHI keeps what comes from the continuation's own blocks, be it a single entry.
-void removeForeignEntries(llvm::Function &function) {
+void FixupPhis(llvm::Function &function) {
     for (llvm::BasicBlock &block : function)
         for (llvm::PHINode &phi : block.phis())
             for (unsigned index = phi.getNumIncomingValues(); index-- > 0;)
@@ -192,7 +192,7 @@ void rewriteUses(llvm::Instruction *definition, llvm::BasicBlock *entryBlock, ll
 } // namespace
 
 // A block whose end leaves the continuation returns the number of the next one.
-void Continuations::endBlock(Builder &builder, const llvm::BasicBlock *block, llvm::BasicBlock *copy) const {
+void Continuations::EndBlock(Builder &builder, const llvm::BasicBlock *block, llvm::BasicBlock *copy) const {
     const llvm::BasicBlock *successor = block->getSingleSuccessor();
     const auto next = startsAt_.find(successor);
     const bool endsAtBarrier = successor && next != startsAt_.end();
@@ -205,7 +205,7 @@ void Continuations::endBlock(Builder &builder, const llvm::BasicBlock *block, ll
     terminator->eraseFromParent();
 }
 
-void Continuations::define(Builder &builder, Continuation &continuation,
+void Continuations::Define(Builder &builder, Continuation &continuation,
                            llvm::function_ref<llvm::Value *(llvm::Instruction *)> makeFill) const {
     llvm::Function *function = continuation.function;
     llvm::ValueToValueMapTy copies;
@@ -214,7 +214,7 @@ void Continuations::define(Builder &builder, Continuation &continuation,
     for (llvm::BasicBlock *block : continuation.blocks) {
         llvm::BasicBlock *copy = llvm::CloneBasicBlock(block, copies, "", function);
         copies[block] = copy;
-        endBlock(builder, block, copy);
+        EndBlock(builder, block, copy);
     }
 
     llvm::BasicBlock *entryBlock = &function->getEntryBlock();
@@ -234,7 +234,7 @@ void Continuations::define(Builder &builder, Continuation &continuation,
         llvm::RemapInstruction(&instruction, copies,
                                llvm::RF_NoModuleLevelChanges | llvm::RF_IgnoreMissingLocals);
     DumpFunctionIR(*function, "barriers.pre_fixup_phis");
-    removeForeignEntries(*function);
+    FixupPhis(*function);
     for (const auto &[definition, fill] : madeAgain)
         rewriteUses(definition, entryBlock, fill);
     DumpFunctionIR(*function, "barriers.fixup_phis");
@@ -269,7 +269,7 @@ void AllocasToContextMalloc(Builder &builder, llvm::Function &function) {
 namespace {
 
 // Leaves the function nothing but a block "exit" that returns.
-llvm::BasicBlock *ReplaceBodyWithExit(Builder &builder, llvm::Function &function) {
+llvm::BasicBlock *ClearFunctionBody(Builder &builder, llvm::Function &function) {
     // Unlike deleteBody this leaves the function's metadata and linkage alone.
     for (llvm::BasicBlock &block : function)
         block.dropAllReferences();
@@ -287,7 +287,7 @@ void BuildStateMachine(Builder &builder, llvm::Function &entry,
                        const std::map<uint32_t, llvm::Function *> &states) {
     llvm::IRBuilder<> &ir = *builder.irBuilder;
     ir.SetCurrentDebugLocation({}); // the loop stands on no line of the shader
-    llvm::BasicBlock *exit = ReplaceBodyWithExit(builder, entry);
+    llvm::BasicBlock *exit = ClearFunctionBody(builder, entry);
     const auto create = [&](const llvm::Twine &name, llvm::BasicBlock *before) {
         return llvm::BasicBlock::Create(entry.getContext(), name, &entry, before);
     };

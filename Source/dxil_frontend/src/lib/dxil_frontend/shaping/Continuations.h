@@ -34,17 +34,17 @@ public:
     std::vector<Continuation>::iterator end() { return all_.end(); }
 
     // Makes the continuations' functions, still without their bodies.
-    void declare(Builder &builder);
+    void Declare(Builder &builder);
     // Copies the continuation's blocks into its function, with the spills that they hold. makeFill emits, at
     // the builder's insertion point, what gives the live value back.
-    void define(Builder &builder, Continuation &continuation,
+    void Define(Builder &builder, Continuation &continuation,
                 llvm::function_ref<llvm::Value *(llvm::Instruction *)> makeFill) const;
 
 private:
-    void splitBlocks(llvm::ArrayRef<llvm::CallInst *> barriers);
-    void findBlocks(Continuation &continuation) const;
-    void findLiveValues();
-    void endBlock(Builder &builder, const llvm::BasicBlock *block, llvm::BasicBlock *copy) const;
+    void SplitBlocksAtBarriers(llvm::ArrayRef<llvm::CallInst *> barriers);
+    void CollectContinuationBlocks(Continuation &continuation) const;
+    void ComputeLiveValues();
+    void EndBlock(Builder &builder, const llvm::BasicBlock *block, llvm::BasicBlock *copy) const;
 
     llvm::Function &entry_;
     std::vector<Continuation> all_;

@@ -27,13 +27,15 @@ public:
         while (!text.empty()) {
             llvm::StringRef line;
             std::tie(line, text) = text.split('\n');
-            read(line, ++number);
+            Read(line, ++number);
         }
     }
 
-    unsigned lineOf(const llvm::Function &function) const { return functions_.lookup(function.getName()); }
+    unsigned FunctionLine(const llvm::Function &function) const {
+        return functions_.lookup(function.getName());
+    }
 
-    unsigned lineOf(const llvm::BasicBlock &block) const {
+    unsigned LabelLine(const llvm::BasicBlock &block) const {
         std::string label;
         llvm::raw_string_ostream out(label);
         llvm::printEscapedString(block.getName(), out);
@@ -42,7 +44,7 @@ public:
     }
 
 private:
-    void read(llvm::StringRef line, unsigned number) {
+    void Read(llvm::StringRef line, unsigned number) {
         if (function_.empty()) {
             if (line.startswith("define")) {
                 const llvm::StringRef name = line.substr(line.rfind('@') + 1);
@@ -77,7 +79,7 @@ struct Debug : llvm::ModulePass {
 
     void AddFunctionDebugInfo(llvm::Function &function, const IRLines &lines, llvm::DIBuilder &debug,
                               llvm::DIFile *file);
-    void addArgument(llvm::Argument &argument, unsigned line, llvm::DIBuilder &debug,
+    void AddArgument(llvm::Argument &argument, unsigned line, llvm::DIBuilder &debug,
                      llvm::DISubprogram *scope);
 
     JitContext *context;
@@ -149,22 +151,22 @@ void Debug::AddFunctionDebugInfo(llvm::Function &function, const IRLines &lines,
     if (function.isDeclaration() || function.isDefTriviallyDead() || name.startswith("pexa.") ||
         name.startswith("meta."))
         return;
-    const unsigned line = lines.lineOf(function);
+    const unsigned line = lines.FunctionLine(function);
     llvm::DISubprogram *scope = debug.createFunction(
         file, name, name, file, line, context->GetDebugFunctionType(function.getFunctionType()), line,
         llvm::DINode::FlagZero, llvm::DISubprogram::SPFlagDefinition);
     function.setSubprogram(scope);
     for (llvm::BasicBlock &block : function) {
-        unsigned next = lines.lineOf(block);
+        unsigned next = lines.LabelLine(block);
         for (llvm::Instruction &instruction : block)
             instruction.setDebugLoc(llvm::DILocation::get(function.getContext(), ++next, 0, scope));
     }
     for (llvm::Argument &argument : function.args())
-        addArgument(argument, line, debug, scope);
+        AddArgument(argument, line, debug, scope);
 }
 
 // Debuggers show an argument only where it has a place in memory.
-void Debug::addArgument(llvm::Argument &argument, unsigned line, llvm::DIBuilder &debug,
+void Debug::AddArgument(llvm::Argument &argument, unsigned line, llvm::DIBuilder &debug,
                         llvm::DISubprogram *scope) {
     llvm::DILocalVariable *variable =
         debug.createParameterVariable(scope, argument.getName(), argument.getArgNo() + 1, scope->getFile(),

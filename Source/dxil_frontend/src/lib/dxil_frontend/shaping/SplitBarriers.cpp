@@ -38,7 +38,7 @@ struct SplitBarriersPass : llvm::ModulePass {
 
     void InsertSpills(const Continuation &continuation);
     void FuseContinuations(Continuations &continuations);
-    llvm::Value *markerFor(const char *name, llvm::Type *type, llvm::Type *result,
+    llvm::Value *MarkerFor(const char *name, llvm::Type *type, llvm::Type *result,
                            llvm::ArrayRef<llvm::Type *> parameters);
 
     Builder *builder;
@@ -62,7 +62,7 @@ bool SplitBarriersPass::runOnModule(llvm::Module &module) {
         SetBarrierNumber(*builder, barrier, number--);
 
     Continuations continuations(*entry, barriers);
-    continuations.declare(*builder);
+    continuations.Declare(*builder);
     for (Continuation &continuation : continuations)
         if (continuation.barrier) {
             SetBarrierContinuation(*builder, continuation.barrier, continuation.function);
@@ -70,9 +70,9 @@ bool SplitBarriersPass::runOnModule(llvm::Module &module) {
         }
     for (Continuation &continuation : continuations) {
         uint32_t offset = 0;
-        continuations.define(*builder, continuation, [&](llvm::Instruction *value) {
+        continuations.Define(*builder, continuation, [&](llvm::Instruction *value) {
             llvm::Type *type = value->getType();
-            llvm::Value *marker = markerFor(marker::fill, type, type, {builder->typeI32, builder->typeI32});
+            llvm::Value *marker = MarkerFor(marker::fill, type, type, {builder->typeI32, builder->typeI32});
             llvm::Value *fill =
                 builder->CallFunction(marker, builder->ConstI32(-1), builder->ConstU32(offset));
             offset += SpillSize(module.getDataLayout(), type);
@@ -98,14 +98,14 @@ void SplitBarriersPass::InsertSpills(const Continuation &continuation) {
     for (llvm::Instruction *value : continuation.liveValues) {
         llvm::Type *type = value->getType();
         llvm::Value *marker =
-            markerFor(marker::spill, type, builder->typeVoid, {type, builder->typeI32, builder->typeI32});
+            MarkerFor(marker::spill, type, builder->typeVoid, {type, builder->typeI32, builder->typeI32});
         builder->CallFunction(marker, value, builder->ConstI32(-1), builder->ConstU32(offset));
         offset += SpillSize(entry->getParent()->getDataLayout(), type);
     }
 }
 
 // One declaration for each type of value.
-llvm::Value *SplitBarriersPass::markerFor(const char *name, llvm::Type *type, llvm::Type *result,
+llvm::Value *SplitBarriersPass::MarkerFor(const char *name, llvm::Type *type, llvm::Type *result,
                                           llvm::ArrayRef<llvm::Type *> parameters) {
     llvm::Module &module = *entry->getParent();
     const std::string typedName = name + ("." + MangleTypeName(type));

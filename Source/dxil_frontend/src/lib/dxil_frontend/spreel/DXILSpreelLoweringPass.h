@@ -16,7 +16,7 @@ public:
     bool runOnModule(llvm::Module &module) override;
 
     // Why the vectorised module is of no use; empty after a success.
-    const std::string &failure() const { return failure_; }
+    const std::string &Failure() const { return failure_; }
 
 private:
     const uint64_t *dumpNumber_;
