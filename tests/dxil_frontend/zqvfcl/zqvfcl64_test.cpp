@@ -4,7 +4,7 @@
 #include "standins/accelerator/accelerator.h"
 #include "standins/accelerator/linked_image.h"
 #include "standins/dxil/program.h"
-#include "zqvfcl/zqvfcl64.h"
+#include "zqvfcl64.h"
 
 #include <atomic>
 #include <bit>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dxil_common/RootSignatureDdi.h"
+#include "zqvfcl64.h"
 
 #include <array>
 #include <cstdint>

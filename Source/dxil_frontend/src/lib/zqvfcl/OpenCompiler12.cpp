@@ -1,4 +1,4 @@
-#include "zqvfcl/zqvfcl64.h"
+#include "zqvfcl64.h"
 
 #include "dxil_common/Knobs.h"
 #include "dxil_common/ProcessRootSignature.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "zqvfcl/zqvfcl64.h"
+#include "zqvfcl64.h"
 
 #include <string>
 
