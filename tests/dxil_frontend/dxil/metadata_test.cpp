@@ -1,3 +1,5 @@
+// What is read of a shader from the metadata of its module.
+
 #include "dxil_frontend/dxil/DxilMetadata.h"
 #include "standins/dxil/program.h"
 

@@ -1,3 +1,5 @@
+// Where the dumps of whole shaders go.
+
 #include "dxil_common/DumpDirectories.h"
 #include "platform/process.h"
 

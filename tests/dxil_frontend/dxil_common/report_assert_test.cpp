@@ -1,3 +1,5 @@
+// Reports of broken conditions: where they go, and what the user may answer.
+
 #include "dxil_common/Knobs.h"
 #include "dxil_common/ReportAssert.h"
 #include "platform/process.h"

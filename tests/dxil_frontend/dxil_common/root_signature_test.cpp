@@ -1,3 +1,5 @@
+// The layout that a root signature gets.
+
 #include "dxil_common/ProcessRootSignature.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+// Buffers: where they are bound, and what each access reads and writes.
+
 #include "dxil_frontend/passes/LoweringReport.h"
 #include "shader.h"
 

@@ -1,3 +1,5 @@
+// The operations that compute, each run on the accelerator.
+
 #include "dxil_frontend/passes/LoweringReport.h"
 #include "shader.h"
 

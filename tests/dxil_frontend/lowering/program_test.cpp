@@ -1,3 +1,5 @@
+// Whole shaders, from the lowering pass to what their kernels write.
+
 #include "dxil_common/DumpDirectories.h"
 #include "dxil_common/Payload.h"
 #include "dxil_frontend/passes/LoweringReport.h"

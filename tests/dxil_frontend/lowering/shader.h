@@ -1,5 +1,7 @@
 #pragma once
 
+// What the tests of the lowering make shaders, their buffers and their root signatures with.
+
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"

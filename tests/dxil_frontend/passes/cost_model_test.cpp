@@ -1,3 +1,5 @@
+// What the cost model lets the simplification do.
+
 #include "dxil_frontend/passes/OrvaTTIImpl.h"
 #include "standins/dxil/program.h"
 

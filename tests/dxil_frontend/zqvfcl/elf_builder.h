@@ -1,10 +1,11 @@
 #pragma once
 
+// A small ELF32 file, and the places that a test may want to spoil.
+
 #include <cstdint>
 #include <string>
 #include <vector>
 
-// A small ELF32 file, and the places that a test may want to spoil.
 struct ElfSection {
     std::string name;
     std::string bytes;

@@ -1,3 +1,5 @@
+// What is found in an ELF image, and what a broken one is refused for.
+
 #include "elf_builder.h"
 
 #include "zqvfcl/ElfImage.h"

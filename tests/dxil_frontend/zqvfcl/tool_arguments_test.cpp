@@ -1,3 +1,5 @@
+// What the outside tools are told, and how their libraries are loaded.
+
 #include "dxil_common/CompilerOptions.h"
 #include "tests/dxil_frontend/setting.h"
 #include "zqvfcl/LinkerScripts.h"

@@ -1,3 +1,5 @@
+// The compile core, with the recorder in place of the outside tools.
+
 #include "elf_builder.h"
 #include "old_bitcode.h"
 

@@ -1,13 +1,14 @@
 #pragma once
 
+// What the passes leave in the IR for one another: calls of marker functions, numbers in metadata, named
+// globals.
+
 #include <cstdint>
 
 #include <llvm/ADT/StringRef.h>
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/Module.h>
 
-// What the passes leave in the IR for one another: calls of marker functions, numbers in metadata, named
-// globals.
 namespace PlexJit {
 
 // Marker functions: declarations that stand for an operation which a later pass lowers.

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <cstdint>
+// The layout of "__PAYLOAD_DATA", the global that a kernel finds everything from outside in. The lowering
+// makes it for a shader, the loader fills it before the kernel runs.
 
-// The layout of "__PAYLOAD_DATA", the global that a kernel finds everything from outside in. The lowering makes
-// it for a shader, the loader fills it before the kernel runs.
+#include <cstdint>
 
 inline constexpr char payloadName[] = "__PAYLOAD_DATA";
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// Lays out the root table, where a shader finds its resources, from the runtime's root signature.
+
 #include "zqvfcl64.h"
 
 #include <array>

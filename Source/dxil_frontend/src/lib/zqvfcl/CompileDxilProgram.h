@@ -1,5 +1,7 @@
 #pragma once
 
+// The compile core: from the program part of a shader container to a kernel's image.
+
 #include "zqvfcl64.h"
 
 // Compiles the program part of a shader container into the result. programSize: of the part in bytes, or 0 to

@@ -1,3 +1,5 @@
+// The pipeline's stages that work on the module inside this library.
+
 #include "zqvfcl/ToolPipeline.h"
 
 #include "dxil_common/CompilerOptions.h"

@@ -1,3 +1,5 @@
+// The library's export and the entries that it hands out. No exception crosses them.
+
 #include "zqvfcl64.h"
 
 #include "dxil_common/Knobs.h"

@@ -1,12 +1,12 @@
 #pragma once
 
+// A call of a DXIL operation. Operand 0 is its number, the rest are its arguments. Whatever isn't as the
+// operation wants it is a LoweringError.
+
 #include "dxil_frontend/dxil/DxilOpcode.h"
 
 #include <llvm/IR/Constants.h>
 #include <llvm/IR/Instructions.h>
-
-// A call of a DXIL operation. Operand 0 is its number, the rest are its arguments. Whatever isn't as the
-// operation wants it is a LoweringError.
 
 // Comes first: the functions below and their callers rely on it. Operations that aren't lowered pass.
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode);

@@ -1,14 +1,14 @@
 #pragma once
 
+// What a DXIL module says of its shader in named metadata. The records refer to the module and live no longer
+// than it does. A wrong operand is a LoweringError; where the format allows none, the fields stay zero.
+
 #include <array>
 #include <cstdint>
 #include <utility>
 #include <vector>
 
 #include <llvm/IR/Module.h>
-
-// What a DXIL module says of its shader in named metadata. The records refer to the module and live no longer
-// than it does. A wrong operand is a LoweringError; where the format allows none, the fields stay zero.
 
 struct ShaderModel {
     llvm::StringRef kind; // such as "cs"

@@ -1,9 +1,10 @@
 #pragma once
 
-#include <cstdint>
-
 // The numbers of the DXIL operations that a compute shader can have on the cores: operand 0 of each call.
 // Arithmetic is ordered by the number of operands, and the lowering relies on that.
+
+#include <cstdint>
+
 enum class DxilOpcode : uint32_t {
     TempRegLoad = 0,
     TempRegStore = 1,

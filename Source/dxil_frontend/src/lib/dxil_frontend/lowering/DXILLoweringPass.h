@@ -1,5 +1,7 @@
 #pragma once
 
+// The lowering pass. The files of this folder implement it, each for one kind of operation.
+
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/dxil/DxilMetadata.h"
 #include "dxil_frontend/dxil/DxilOpcode.h"

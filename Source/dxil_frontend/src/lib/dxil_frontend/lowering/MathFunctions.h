@@ -1,9 +1,9 @@
 #pragma once
 
-#include <llvm/IR/IRBuilder.h>
-
 // Math and bit operations of shaders, each built at the builder's insertion point. They give the value to
 // use. None of them has fast-math flags.
+
+#include <llvm/IR/IRBuilder.h>
 
 using IrBuilder = llvm::IRBuilder<>;
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// How a compile fails: what is thrown and reported, and where it is caught.
+
 #include <source_location>
 #include <stdexcept>
 #include <string>

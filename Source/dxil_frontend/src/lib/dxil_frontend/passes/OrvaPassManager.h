@@ -1,5 +1,7 @@
 #pragma once
 
+// LLVM's pass managers, with a dump of the IR behind each pass.
+
 #include <memory>
 #include <vector>
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// The cost model of the cores, and the simplification that rests on it.
+
 #include <llvm/Analysis/TargetTransformInfo.h>
 
 namespace llvm {

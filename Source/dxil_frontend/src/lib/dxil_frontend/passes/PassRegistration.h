@@ -1,12 +1,13 @@
 #pragma once
 
+// Makes the pass known to LLVM, once in a process. The registry keeps no record of its own for the pass to be
+// made from: a pass of ours needs its builder, so only a factory can make one.
+
 #include <llvm/PassInfo.h>
 #include <llvm/PassRegistry.h>
 
 namespace PlexJit {
 
-// Makes the pass known to LLVM, once in a process. The registry keeps no record of its own for the pass to be
-// made from: a pass of ours needs its builder, so only a factory can make one.
 template <typename Pass>
 void RegisterPass(const char *argument, const char *name, bool isAnalysis = false) {
     static const bool registered = [=] {

@@ -1,5 +1,7 @@
 #pragma once
 
+// The cost analysis: which values the barrier pass had better compute again than keep.
+
 #include <cstdint>
 
 #include <llvm/ADT/DenseMap.h>

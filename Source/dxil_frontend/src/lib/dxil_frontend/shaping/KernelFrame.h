@@ -1,5 +1,7 @@
 #pragma once
 
+// What the passes share that build loops around a kernel's body.
+
 #include "dxil_common/Builder.h"
 
 namespace PlexJit {

@@ -1,12 +1,13 @@
 #pragma once
 
+// The passes that turn a lowered thread function into a kernel, in the order in which ShapeKernel runs them.
+// Each belongs to the pass manager it is added to; builder and functions have to outlive it. What a pass
+// can't do right it throws as a std::runtime_error.
+
 #include "dxil_common/Builder.h"
 
 #include <llvm/Pass.h>
 
-// The passes that turn a lowered thread function into a kernel, in the order in which ShapeKernel runs them.
-// Each belongs to the pass manager it is added to; builder and functions have to outlive it. What a pass
-// can't do right it throws as a std::runtime_error.
 namespace PlexJit {
 
 // On the module. One of the two barrier passes cuts the entry at its group barriers into continuation

@@ -1,5 +1,7 @@
 #pragma once
 
+// The spill area, where each warp keeps what it needs behind the next barrier.
+
 #include <cstdint>
 
 #include <llvm/IR/DataLayout.h>

@@ -1,9 +1,10 @@
 #pragma once
 
+// "is_uniform" on an instruction: all threads of a group agree on it.
+
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/Metadata.h>
 
-// "is_uniform" on an instruction: all threads of a group agree on it.
 namespace PlexJit {
 
 inline bool IsUniform(const llvm::Instruction *instruction) {

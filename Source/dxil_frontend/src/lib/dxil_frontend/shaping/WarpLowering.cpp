@@ -2,9 +2,9 @@
 // become stores and loads in the running warp's part of the spill buffer:
 //
 //     %next = call i32 @meta.warp.spill(float %v, i32 %warp, i32 %offset)
-// stores %v at byte %offset + spillFillWarpSize * %warp, and %next is the offset behind it. The split-barriers
-// pass makes fills that name their offset. Of the others the n-th of a function reads what
-// the n-th spill wrote.
+// stores %v at byte %offset + spillFillWarpSize * %warp, and %next is the offset behind it. The
+// split-barriers pass makes fills that name their offset. Of the others the n-th of a function reads what the
+// n-th spill wrote.
 //
 // Where the pass doesn't keep the function's own loads and stores, it masks each with the active lanes.
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// Answers what a shader asks for its place in the group, once a loop runs the warps.
+
 #include "dxil_common/Builder.h"
 
 namespace PlexJit {

@@ -1,11 +1,12 @@
 #pragma once
 
+// Prepares what the whole-function vectoriser gave back for the lowering: simpler control flow and loops, the
+// inlining of the vectoriser's own functions settled, and the vector width examined.
+
 #include <string>
 
 #include <llvm/Pass.h>
 
-// Prepares what the whole-function vectoriser gave back for the lowering: simpler control flow and loops, the
-// inlining of the vectoriser's own functions settled, and the vector width examined.
 class DXILSpreelLoweringPass final : public llvm::ModulePass {
 public:
     static char ID;
