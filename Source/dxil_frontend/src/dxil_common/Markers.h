@@ -46,6 +46,9 @@ inline constexpr char simdDimension[] = "simd_dim"; // along which they are neig
 // On a load of the thread group's identifier: it may leave its loop.
 inline constexpr char hoistMe[] = "HoistMe";
 
+// Tells LLVM that nothing changes the loaded memory while the kernel runs.
+void MarkInvariant(llvm::LoadInst *load);
+
 // Constant globals with the size of a thread group.
 inline constexpr const char *groupSizeNames[] = {"ThreadGroupSize_X", "ThreadGroupSize_Y",
                                                  "ThreadGroupSize_Z"};

@@ -1,6 +1,7 @@
 // Loads, stores and atomic operations on the buffers that handles stand for.
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Markers.h"
 #include "dxil_common/Payload.h"
 #include "dxil_frontend/dxil/DxilCall.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
@@ -195,7 +196,7 @@ llvm::Value *DXILLoweringPass::LoadConstants(const ResourceRecord &buffer, llvm:
         alignment = std::min(alignment, llvm::Align(4));
     llvm::LoadInst *load =
         builder->CreateAlignedLoad(type, ByteAddress(buffer.base, offset, type), alignment);
-    load->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(load->getContext(), {}));
+    PlexJit::MarkInvariant(load);
     return load;
 }
 

@@ -15,7 +15,7 @@ llvm::Value *DXILLoweringPass::EmitGroupId(uint32_t component) {
     llvm::LoadInst *id =
         builder->CreateAlignedLoad(builder->getInt32Ty(), address, llvm::Align(4), "group_id");
     if (PlexJit::compilerOptions.disableDispatchLoop)
-        id->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(id->getContext(), {}));
+        PlexJit::MarkInvariant(id);
     id->setMetadata(PlexJit::hoistMe, PlexJit::MakeMetadataInt(id->getContext(), 1));
     return id;
 }

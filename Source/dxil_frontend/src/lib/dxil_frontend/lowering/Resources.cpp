@@ -2,6 +2,7 @@
 // the descriptor heap.
 
 #include "dxil_common/CompilerOptions.h"
+#include "dxil_common/Markers.h"
 #include "dxil_common/Payload.h"
 #include "dxil_frontend/dxil/DxilCall.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
@@ -143,7 +144,7 @@ llvm::Value *DXILLoweringPass::RootTableElement(const RootBinding &binding, llvm
 llvm::Value *DXILLoweringPass::LoadInvariant(llvm::Value *address) {
     llvm::LoadInst *load = builder->CreateAlignedLoad(address->getType()->getNonOpaquePointerElementType(),
                                                       address, llvm::Align(4));
-    load->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(load->getContext(), {}));
+    PlexJit::MarkInvariant(load);
     return load;
 }
 

@@ -3,6 +3,7 @@
 // Before the next round the loop stores the next group's identifier into the payload, where the body reads
 // it.
 
+#include "dxil_common/Markers.h"
 #include "dxil_common/Payload.h"
 #include "dxil_frontend/passes/PassRegistration.h"
 #include "dxil_frontend/shaping/KernelFrame.h"
@@ -62,7 +63,7 @@ bool GroupDispatcherLoop::runOnFunction(llvm::Function &function) {
 
 llvm::LoadInst *GroupDispatcherLoop::loadInvariant(std::initializer_list<uint32_t> field, const char *name) {
     llvm::LoadInst *load = builder->Load(payload, field, name);
-    load->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(load->getContext(), {}));
+    MarkInvariant(load);
     return load;
 }
 
