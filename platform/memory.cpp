@@ -38,6 +38,21 @@ size_t pageSize() {
     return static_cast<size_t>(sysconf(_SC_PAGESIZE));
 }
 
+Buffer allocateBuffer(size_t size) {
+    if (size < largePage) {
+        Buffer buffer(static_cast<char *>(std::malloc(size)));
+        if (!buffer)
+            throw std::bad_alloc();
+        return buffer;
+    }
+    const size_t rounded = (size + largePage - 1) / largePage * largePage;
+    Buffer buffer(static_cast<char *>(std::aligned_alloc(largePage, rounded)));
+    if (!buffer)
+        throw std::bad_alloc();
+    madvise(buffer.get(), rounded, MADV_HUGEPAGE); // a wish: without it the pages are small
+    return buffer;
+}
+
 bool readMemory(uint64_t address, void *target, size_t size) {
     const iovec local{target, size};
     const iovec remote{reinterpret_cast<void *>(address), size};

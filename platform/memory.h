@@ -2,6 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
+#include <memory>
 
 namespace platform {
 
@@ -27,6 +29,15 @@ private:
 };
 
 size_t pageSize();
+
+// Memory for much data, as it comes from the system. From the size of a large page up it lies on such pages,
+// where there are any: the first access to each page takes time.
+inline constexpr size_t largePage = 2 << 20;
+struct FreeBuffer {
+    void operator()(char *buffer) const { std::free(buffer); }
+};
+using Buffer = std::unique_ptr<char[], FreeBuffer>;
+Buffer allocateBuffer(size_t size);
 
 // Copies memory of this process that may not exist: false if it can't be read.
 bool readMemory(uint64_t address, void *target, size_t size);

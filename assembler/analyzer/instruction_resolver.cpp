@@ -137,8 +137,8 @@ int32_t InstructionResolver::elementId(std::string_view text, const TimedMnemoni
     if (number < 0 || !text.starts_with('.'))
         return -1;
     text.remove_prefix(1);
-    const int32_t element = takeNumber(text);
-    if (element < 0 || !text.empty())
+    int32_t element = 0;
+    if (!parseInt32(text, element) || element < 0)
         return -1;
     int32_t part = element;
     if (chip_.isFirstGeneration())

@@ -2,7 +2,6 @@
 
 #include "assembler/text/paths.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -20,15 +19,16 @@ std::string tryToResolve(const std::string &path) try {
     return {};
 }
 
-// Devices and folders stay.
-void removeFile(const std::filesystem::path &path) {
+// Devices and folders stay, and so does what a link leads to: /dev/stdout may be one to any file.
+void removeFile(const std::string &path) {
     std::error_code error;
-    if (std::filesystem::is_regular_file(path, error))
-        std::filesystem::remove(path, error);
+    const std::filesystem::path file = tryToResolve(path);
+    if (!isLink(path) && std::filesystem::is_regular_file(file, error))
+        std::filesystem::remove(file, error);
 }
 
-bool writeFile(const std::filesystem::path &path, const ObjectBytes &bytes) {
-    std::ofstream file(path, std::ios::binary | std::ios::trunc);
+bool writeFile(const std::string &path, const ObjectBytes &bytes) {
+    std::ofstream file(tryToResolve(path), std::ios::binary | std::ios::trunc);
     if (!file.is_open())
         return false;
     for (const std::vector<uint8_t> &piece : bytes)
@@ -51,28 +51,22 @@ std::string outputPathFor(std::string_view input, std::string_view output) {
 
 OutputFiles::OutputFiles(const std::vector<std::string> &inputs) {
     for (const std::string &input : inputs)
-        inputs_.insert(tryToResolve(input));
+        if (std::optional<platform::RegularFile> file = platform::regularFile(tryToResolve(input)))
+            read_.insert(file->identity);
 }
 
-void OutputFiles::write(Log::LogContext &log, const std::string &path, const ObjectBytes &object) const {
-    const std::string resolved = tryToResolve(path);
-    if (isInput(resolved) || !writeFile(resolved, object))
-        log.report(Log::ERR_FILE_CANNOT_CREATE(path));
+void OutputFiles::finishPostponed(Log::LogContext &log) {
+    for (const Output &output : std::exchange(waiting_, {}))
+        finish(log, output);
 }
 
-void OutputFiles::remove(const std::string &path) const {
-    const std::string resolved = tryToResolve(path);
-    if (!isInput(resolved))
-        removeFile(resolved);
-}
-
-bool OutputFiles::isInput(const std::string &resolvedPath) const {
-    if (inputs_.contains(resolvedPath))
-        return true;
-    // Only a file with several names can be an input under another one.
-    std::error_code error;
-    const uintmax_t names = std::filesystem::hard_link_count(resolvedPath, error);
-    return !error && names > 1 && std::any_of(inputs_.begin(), inputs_.end(), [&](const std::string &input) {
-        return std::filesystem::equivalent(resolvedPath, input, error);
-    });
+void OutputFiles::finish(Log::LogContext &log, const Output &output) const {
+    const std::optional<platform::RegularFile> present = platform::regularFile(tryToResolve(output.path));
+    const bool isRead = present && read_.contains(present->identity);
+    if (!output.object) {
+        if (!isRead)
+            removeFile(output.path);
+    } else if (isRead || !writeFile(output.path, *output.object)) {
+        log.report(Log::ERR_FILE_CANNOT_CREATE(output.path));
+    }
 }

@@ -3,25 +3,36 @@
 
 #include "assembler/messages/log_context.h"
 #include "assembler/object/elf_writer.h"
+#include "platform/file.h"
 
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
-#include <unordered_set>
+#include <utility>
 #include <vector>
 
 // The object's path for an input and its "-o" value, which may be a file, a folder or empty.
 std::string outputPathFor(std::string_view input, std::string_view output);
 
-// Writes and deletes the objects of a run, and leaves each file alone that is one of its inputs.
+// What comes of an input. Without an object the file of an earlier run goes.
+struct Output {
+    std::string path;
+    std::optional<ObjectBytes> object;
+};
+
+// Writes and deletes the objects of a run, but no file that the run reads.
 class OutputFiles {
 public:
     explicit OutputFiles(const std::vector<std::string> &inputs);
-
-    void write(Log::LogContext &log, const std::string &path, const ObjectBytes &object) const;
-    void remove(const std::string &path) const;
+    // What else has been read.
+    void protect(const std::set<platform::FileIdentity> &files) { read_.insert(files.begin(), files.end()); }
+    // What another input may still read has to wait until all of them have been read.
+    void postpone(Output output) { waiting_.push_back(std::move(output)); }
+    void finishPostponed(Log::LogContext &log);
+    void finish(Log::LogContext &log, const Output &output) const;
 
 private:
-    bool isInput(const std::string &resolvedPath) const;
-
-    std::unordered_set<std::string> inputs_; // resolved
+    std::set<platform::FileIdentity> read_;
+    std::vector<Output> waiting_;
 };

@@ -55,8 +55,7 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     Kalmira2Assembler assembler(log, platform, object, section, analyzer.get(), options);
     Parser parser(log, reader, assembler, platform, preprocessor.symbols(), object, section, options);
     parser.reset();
-    if (!preprocessor.run())
-        return false;
+    preprocessor.run();
     try {
         parser.run();
     } catch (const Parser::AbortEx &) {
@@ -70,40 +69,43 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     return true;
 }
 
-void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output,
-                  const OutputFiles &outputs, const AsmPlatform &platform, const AsmOptions &options) {
+void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output, bool isLast,
+                  OutputFiles &outputs, const AsmPlatform &platform, const AsmOptions &options) {
     Log::LogContext log = runLog;
     log.resetCounts();
-    const std::string outputPath = outputPathFor(input, output);
     ObjectBytes bytes;
     if (input == "-" || canOpenFile(normalizeSeparators(input))) {
         ObjectFile object;
         object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
-        const bool hasObject =
-            reader.openFile(input) && assembleSource(log, reader, object, platform, options);
-        reader.releaseText();
-        if (hasObject)
+        if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
             bytes = makeElfObject(log, object, input, platform, options);
+        outputs.protect(reader.openedFiles());
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));
     }
 
+    Output result{outputPathFor(input, output), std::nullopt};
     if (log.errorCount() == 0 || options.keepOutput)
-        outputs.write(log, outputPath, bytes);
-    else
-        outputs.remove(outputPath);
+        result.object = std::move(bytes);
+    if (isLast) {
+        outputs.finishPostponed(runLog);
+        outputs.finish(log, result);
+    } else {
+        outputs.postpone(std::move(result));
+    }
     if (log.errorCount() != 0 || log.warningCount() != 0)
         log.report(Log::INFO_FILE_ASSEMBLED(input, log.errorCount(), log.warningCount()));
     runLog.addCounts(log);
 }
 
 void assembleFiles(Log::LogContext &log, const AsmPlatform &platform, const AsmOptions &options) {
-    const OutputFiles outputs(options.inputFiles);
+    OutputFiles outputs(options.inputFiles);
     for (size_t index = 0; index != options.inputFiles.size(); ++index) {
+        const bool isLast = index + 1 == options.inputFiles.size();
         const std::string_view output =
             options.outputFiles.empty() ? std::string_view() : options.outputFiles[index];
-        assembleFile(log, options.inputFiles[index], output, outputs, platform, options);
+        assembleFile(log, options.inputFiles[index], output, isLast, outputs, platform, options);
     }
     if (options.inputFiles.size() > 1 && (log.errorCount() != 0 || log.warningCount() != 0))
         log.report(Log::INFO_ASSEMBLED_FILES_WITH_ERRORS(options.inputFiles.size(), log.errorCount(),

@@ -1,6 +1,8 @@
 #include "assembler/source/parser.h"
 #include "assembler/text/tokens.h"
 
+#include <algorithm>
+
 namespace {
 
 uint32_t significantBytes(uint64_t value) {
@@ -34,6 +36,12 @@ bool Parser::allowData(uint64_t size, bool isZero, const SourceLine &line) {
     return false;
 }
 
+// The same for bytes that the line doesn't spell out.
+bool Parser::allowFill(uint64_t size, bool isZero, const SourceLine &line) {
+    return allowData(size, isZero, line) &&
+           (object_.current().type == NoBitsSection || reader_.limits.allowData(size, line.location()));
+}
+
 void Parser::appendZeros(uint64_t count) {
     Section &section = object_.current();
     if (section.type == NoBitsSection)
@@ -52,7 +60,7 @@ void Parser::appendValue(uint64_t value, uint32_t width) {
 
 void Parser::padTo(uint32_t alignment, const SourceLine &line) {
     uint64_t padding = (alignment - object_.location() % alignment) % alignment;
-    if (allowData(padding, true, line))
+    if (padding != 0 && allowFill(padding, true, line))
         appendZeros(padding);
 }
 
@@ -61,6 +69,9 @@ void Parser::directiveIntegers(std::string_view operands, uint32_t width, const 
         return log_.report(Log::ERR_EXPRESSION_NOT_DEFINED(line.location(), firstWord(line.text())));
     std::optional<std::string_view> numbers = evaluateGroups(operands, line);
     if (!numbers)
+        return;
+    constexpr size_t longList = 1 << 20;
+    if (numbers->size() > longList && !reader_.limits.allowItems(numbers->size() / 2, line.location()))
         return;
     literals_.clear();
     Tokenizer tokens(*numbers, operandDelimiters);
@@ -97,6 +108,8 @@ void Parser::reportConversion(const Literal &literal, uint32_t width, const Sour
 // A list with symbols in it. Nothing is written unless all of it can be read.
 void Parser::writeDataList(std::string_view operands, std::string_view evaluated, uint32_t width,
                            const SourceLine &line) {
+    if (!reader_.limits.allowItems(std::count(operands.begin(), operands.end(), ',') + 1, line.location()))
+        return;
     std::vector<DataItem> items;
     constexpr TokenDelimiters commas{",", TokenDelimiters::PlainQuotes};
     Tokenizer parts(operands, commas);

@@ -1,5 +1,7 @@
 #include "assembler/source/expansion_limits.h"
 
+#include <algorithm>
+
 bool ExpansionLimits::allowInclude(uint32_t depth, const SourceLocation &location) {
     if (isRefused(location))
         return false;
@@ -12,15 +14,26 @@ bool ExpansionLimits::allowMacro(uint32_t depth, const SourceLocation &location)
     return depth <= MaxMacroDepth || refuse(location, "Macro calls are nested more than 100000 deep");
 }
 
-bool ExpansionLimits::allowBytes(uint64_t bytes, const SourceLocation &location) {
-    if (bytes > bytesLeft())
-        return refuse(location, "Repeats, macros and symbols make more than 256 MiB of source");
-    generatedBytes_ += bytes;
-    return true;
+bool ExpansionLimits::allow(uint64_t cost, const SourceLocation &location, std::string_view reason) {
+    if (cost <= left_ && !isSpent_) {
+        left_ -= cost;
+        return true;
+    }
+    left_ = 0;
+    if (!isSpent_)
+        log_.report(Log::ERR_FILEERR_GENERAL_STRING(location, reason));
+    isSpent_ = true;
+    return false;
+}
+
+bool ExpansionLimits::allowItems(uint64_t count, const SourceLocation &location) {
+    const uint64_t own = std::min(count, ownItems_);
+    ownItems_ -= own;
+    return allow((count - own) * ReferenceCost, location);
 }
 
 bool ExpansionLimits::refuse(const SourceLocation &location, std::string_view reason) {
-    if (refused_.emplace(location.file, location.line).second)
+    if (refused_.insert(placeOf(location)).second)
         log_.report(Log::ERR_FILEERR_GENERAL_STRING(location, reason));
     return false;
 }

@@ -2,18 +2,25 @@
 #pragma once
 
 #include "assembler/messages/log_context.h"
+#include "assembler/text/paths.h"
 
 #include <cstdint>
 #include <set>
 #include <string_view>
 #include <utility>
 
+// All that a source can make more of than its own text says takes from one budget. It is counted in bytes of
+// generated text; other work counts for as many of them as take the same time or memory. What a text does
+// once for each of its own words costs nothing, however big it is.
 class ExpansionLimits {
 public:
     static constexpr uint32_t MaxIncludeDepth = 200;
     static constexpr uint32_t MaxMacroDepth = 100'000;
-    static constexpr uint64_t MaxGeneratedBytes = 256 << 20;
-    static constexpr uint64_t LineOverhead = 32; // what a line counts besides its text
+    static constexpr uint64_t Budget = 256 << 20;
+    static constexpr uint64_t LineCost = 32;      // besides the line's text
+    static constexpr uint64_t ReferenceCost = 64; // of an item in a list of data
+    // To look for a file, which takes longer the more folders its path has.
+    static constexpr uint64_t fileCost(std::string_view path) { return 4096 + 256 * path.size(); }
 
     explicit ExpansionLimits(Log::LogContext &log) : log_(log) {}
 
@@ -22,17 +29,41 @@ public:
     // stopped.
     bool allowInclude(uint32_t depth, const SourceLocation &location);
     bool allowMacro(uint32_t depth, const SourceLocation &location);
-    bool allowBytes(uint64_t bytes, const SourceLocation &location);
 
-    uint64_t bytesLeft() const { return MaxGeneratedBytes - generatedBytes_; }
+    // The same for the budget. Once it is spent, nothing that costs is allowed any more, and that is reported
+    // once.
+    bool allow(uint64_t cost, const SourceLocation &location) { return allow(cost, location, TooMuchText); }
+    // For data without a text of their own: what fills sections, and files that are read again.
+    bool allowData(uint64_t bytes, const SourceLocation &location) {
+        return allow(bytes, location, TooMuchData);
+    }
+    uint64_t left() const { return left_; }
+    bool isSpent() const { return isSpent_; }
+
+    // Items of data lists cost only if there are more than the text that was read can have.
+    bool allowItems(uint64_t count, const SourceLocation &location);
+    void addOwnText(uint64_t bytes) { ownItems_ += bytes / 2; }
 
 private:
+    static constexpr std::string_view TooMuchText =
+        "Repeats, macros and symbols make more than 256 MiB of source";
+    static constexpr std::string_view TooMuchData =
+        "Fills, NOPs and repeated files make more than 256 MiB of data";
+
+    bool allow(uint64_t cost, const SourceLocation &location, std::string_view reason);
+    // A file that includes itself can have another path each time, but not another name.
+    using Place = std::pair<std::string_view, uint32_t>;
+    static Place placeOf(const SourceLocation &location) {
+        return {fileNameOf(location.file), location.line};
+    }
     bool isRefused(const SourceLocation &location) const {
-        return !refused_.empty() && refused_.contains({location.file, location.line});
+        return !refused_.empty() && refused_.contains(placeOf(location));
     }
     bool refuse(const SourceLocation &location, std::string_view reason);
 
     Log::LogContext &log_;
-    uint64_t generatedBytes_ = 0;
-    std::set<std::pair<std::string_view, uint32_t>> refused_;
+    uint64_t left_ = Budget;
+    bool isSpent_ = false;
+    uint64_t ownItems_ = 0;
+    std::set<Place> refused_;
 };

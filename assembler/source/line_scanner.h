@@ -8,8 +8,6 @@
 
 class LineScanner {
 public:
-    explicit LineScanner(bool startsInsideComment = false) : isInsideComment_(startsInsideComment) {}
-
     // Writes the lines of the text to out, each closed by a line feed, and leaves out behind the last of
     // them. A line can begin with a blank. The text may end inside a comment, but not inside a line unless it
     // is the file's last one. Stops at a character that is allowed in comments and strings only.
@@ -25,6 +23,6 @@ public:
 
 private:
     uint32_t lineCount_ = 0;
-    bool isInsideComment_;
+    bool isInsideComment_ = false;
     std::optional<uint8_t> badCharacter_;
 };

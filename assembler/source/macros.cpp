@@ -33,21 +33,25 @@ void MacroProcessor::defineMacro(const SourceLine &line) {
     std::optional<std::vector<std::string_view>> body = takeBody(line);
     if (!body)
         return;
-    std::string_view operand = preprocessor_.texts().addLine(afterFirstWord(line.text())).text;
+    std::string_view operand = afterFirstWord(line.text());
     std::string_view name = firstToken(operand, {" ,"});
     if (!checkName(name, line))
         return;
     MacroDefinition macro{parseParameters(afterFirstToken(operand, operandDelimiters)), {}};
+    ParameterIndex parameters;
+    for (uint32_t index = 0; index != macro.parameters.size(); ++index)
+        parameters.emplace(macro.parameters[index].name, index);
+    macro.partCount = macro.parameters.size();
     macro.body.reserve(body->size());
     for (std::string_view text : *body)
-        macro.body.push_back(compileBodyLine(text, macro.parameters));
+        macro.partCount += macro.body.emplace_back(compileBodyLine(text, parameters)).size();
     definitions_.emplace(name, std::move(macro));
 }
 
 std::optional<std::vector<std::string_view>> MacroProcessor::takeBody(const SourceLine &line) {
     std::vector<std::string_view> body;
     bool isNested = false;
-    while (preprocessor_.hasLines()) {
+    while (!preprocessor_.source().empty()) {
         std::string_view text = preprocessor_.source().takeFront().text();
         if (text == ".endm") {
             if (!isNested)
@@ -56,7 +60,7 @@ std::optional<std::vector<std::string_view>> MacroProcessor::takeBody(const Sour
             return std::nullopt;
         }
         isNested |= firstWord(text) == ".macro";
-        body.push_back(preprocessor_.texts().addLine(text).text);
+        body.push_back(text);
     }
     log_.report(Log::ERR_EOF_INSIDE_MACRO(line.location()));
     return std::nullopt;
@@ -90,24 +94,20 @@ std::vector<MacroParameter> MacroProcessor::parseParameters(std::string_view tex
     return parameters;
 }
 
-MacroBodyLine MacroProcessor::compileBodyLine(std::string_view text,
-                                              const std::vector<MacroParameter> &parameters) {
+MacroBodyLine MacroProcessor::compileBodyLine(std::string_view text, const ParameterIndex &parameters) {
     MacroBodyLine line;
     size_t literalBegin = 0;
     size_t escape = text.find('\\');
     while (escape != std::string_view::npos) {
         size_t wordEnd = std::min(text.find_first_of(referenceDelimiters, escape + 1), text.size());
         std::string_view word = text.substr(escape + 1, wordEnd - escape - 1);
-        auto parameter =
-            std::find_if(parameters.begin(), parameters.end(),
-                         [word](const MacroParameter &candidate) { return candidate.name == word; });
+        auto parameter = parameters.find(word);
         if (word == "@" || parameter != parameters.end()) {
             line.push_back({MacroBodyLineEl::Text, 0, text.substr(literalBegin, escape - literalBegin)});
             if (word == "@")
                 line.push_back({MacroBodyLineEl::ExpansionCount, 0, {}});
             else
-                line.push_back(
-                    {MacroBodyLineEl::Parameter, static_cast<uint32_t>(parameter - parameters.begin()), {}});
+                line.push_back({MacroBodyLineEl::Parameter, parameter->second, {}});
             literalBegin = wordEnd;
         }
         escape = text.find('\\', wordEnd);
@@ -127,7 +127,9 @@ void MacroProcessor::purgeMacro(const SourceLine &line) {
 
 void MacroProcessor::expandCall(const SourceLine &line) {
     const MacroDefinition &macro = definitions_.find(firstToken(line.text(), operandDelimiters))->second;
-    if (!preprocessor_.limits().allowMacro(preprocessor_.nesting().macros + 1, line.location()))
+    ExpansionLimits &limits = preprocessor_.limits();
+    if (!limits.allowMacro(preprocessor_.nesting().macros + 1, line.location()) ||
+        !limits.allow(macro.partCount, line.location()))
         return;
     if (std::optional<std::vector<std::string_view>> arguments = parseArguments(macro, line))
         insertExpansion(macro, *arguments, line);
@@ -168,8 +170,8 @@ void MacroProcessor::insertExpansion(const MacroDefinition &macro,
             size += textOf(element, arguments, count).size();
         ++size;
     }
-    uint64_t bytes = size + macro.body.size() * ExpansionLimits::LineOverhead;
-    if (!preprocessor_.limits().allowBytes(bytes, line.location()))
+    uint64_t bytes = size + macro.body.size() * ExpansionLimits::LineCost;
+    if (!preprocessor_.limits().allow(bytes, line.location()))
         return;
 
     TextStore &texts = preprocessor_.texts();
@@ -187,12 +189,10 @@ void MacroProcessor::insertExpansion(const MacroDefinition &macro,
         }
         *end++ = '\n';
     }
-    KeptText kept = texts.keep(end - begin);
+    texts.keep(end - begin);
     ++expansionCount_;
 
-    LineRun run{.piece = kept.piece, .file = line.file(), .line = line.line(), .hasOneNumber = true};
-    run.begin = static_cast<uint32_t>(kept.text.data() - kept.piece->text());
-    run.end = run.begin + static_cast<uint32_t>(kept.text.size());
+    LineRun run{.begin = begin, .end = end, .file = line.file(), .line = line.line(), .hasOneNumber = true};
     run.nesting = preprocessor_.nesting();
     ++run.nesting.macros;
     preprocessor_.source().prepend(run);

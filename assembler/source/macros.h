@@ -31,6 +31,7 @@ using MacroBodyLine = std::vector<MacroBodyLineEl>;
 struct MacroDefinition {
     std::vector<MacroParameter> parameters;
     std::vector<MacroBodyLine> body;
+    uint64_t partCount = 0; // parameters and elements of body lines, which every call goes through
 };
 
 class MacroProcessor {
@@ -48,12 +49,14 @@ public:
     void expandCall(const SourceLine &line);
 
 private:
+    // The first parameter of each name.
+    using ParameterIndex = std::unordered_map<std::string_view, uint32_t>;
+
     // Takes the lines up to .endm; nothing if they are no body.
     std::optional<std::vector<std::string_view>> takeBody(const SourceLine &line);
     bool checkName(std::string_view name, const SourceLine &line);
     static std::vector<MacroParameter> parseParameters(std::string_view text);
-    static MacroBodyLine compileBodyLine(std::string_view text,
-                                         const std::vector<MacroParameter> &parameters);
+    static MacroBodyLine compileBodyLine(std::string_view text, const ParameterIndex &parameters);
     std::optional<std::vector<std::string_view>> parseArguments(const MacroDefinition &macro,
                                                                 const SourceLine &line);
     void insertExpansion(const MacroDefinition &macro, const std::vector<std::string_view> &arguments,

@@ -36,16 +36,8 @@ void Parser::reset() {
 
 void Parser::run() {
     LineList &lines = reader_.lines;
-    const TextPiece *lastPiece = nullptr;
-    while (!lines.empty()) {
-        const TextPiece *piece = lines.frontRun().piece;
-        const bool isBundleClosed = parseLine(lines.takeFront());
-        // Of the lines taken only those of an open bundle are still needed.
-        if (isBundleClosed && piece != lastPiece) {
-            reader_.dropBefore(piece);
-            lastPiece = piece;
-        }
-    }
+    while (!lines.empty())
+        parseLine(lines.takeFront());
     commitLineRow();
     assembler_.reportUnusedAliases();
     if (isFrameOpen_) {
@@ -54,20 +46,16 @@ void Parser::run() {
     }
 }
 
-bool Parser::parseLine(const SourceLine &line) {
+void Parser::parseLine(const SourceLine &line) {
     std::string_view text = line.text();
     bool hasMarks = holdsMarks(text);
-    if (hasMarks && usesForeignComment(text)) {
-        reportNonCStyleComment(line);
-        return false;
-    }
+    if (hasMarks && usesForeignComment(text))
+        return reportNonCStyleComment(line);
     commitLineRow();
-    if (isDirective(text)) {
+    if (isDirective(text))
         dispatchDirective(line);
-        return true;
-    }
-    // A line marker of another preprocessor says nothing here.
-    return text.front() != '#' && parseCodeLine(line, hasMarks);
+    else if (text.front() != '#') // a line marker of another preprocessor says nothing here
+        parseCodeLine(line, hasMarks);
 }
 
 // A semicolon begins a comment in other assemblers. It is allowed in strings only.
@@ -101,24 +89,36 @@ void Parser::reportNonCStyleComment(const SourceLine &line) {
     log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS({name, static_cast<uint32_t>(pendingRow_.line)}));
 }
 
-bool Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
+void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
     SourceLine code = line;
     if (hasMarks && hasParentheses(line.text())) {
         std::optional<std::string> text = substituteExpressions(log_, line.text(), line.location());
         if (!text)
-            return false;
-        code = line.withText(reader_.texts.addLine(*text).text);
+            return;
+        code = line.withText(reader_.texts.addLine(*text));
     }
+    const uint32_t start = object_.location();
     assembler_.assembleCodeLine(code, reader_.lines, listCounter_ > 0);
-    const bool isContinuation = Kalmira2Assembler::isPipeSeparator(code.text());
-    if (options_.debugInfo && section_.kind == CodeSection && !isContinuation)
+    countBundle(start);
+    lastCodeLine_ = line.location();
+    if (options_.debugInfo && section_.kind == CodeSection &&
+        !Kalmira2Assembler::isPipeSeparator(code.text()))
         addAssemblyRow(line);
-    // One that ends with the separator is refused before anything is closed.
-    return !isContinuation && !code.text().ends_with("||");
+}
+
+// A bundle is written when the line behind it comes. Of all code only a NOP can be much longer than its text,
+// and the source ends at the one that goes over the limit.
+void Parser::countBundle(uint32_t start) {
+    constexpr uint32_t longRun = 4096;
+    const uint32_t size = object_.location() - start;
+    if (size > longRun && !reader_.limits.allowData(size, lastCodeLine_))
+        reader_.lines.clear();
 }
 
 void Parser::dispatchDirective(const SourceLine &line) {
+    const uint32_t start = object_.location();
     assembler_.assembleBundle();
+    countBundle(start);
     std::string_view word = firstWord(line.text());
     std::optional<Directive> directive = findParserDirective(word);
     if (!directive) {

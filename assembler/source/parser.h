@@ -58,9 +58,9 @@ private:
     };
 
     // parser.cpp
-    // These tell whether the bundle before the line is closed, so that its text is no longer needed.
-    bool parseLine(const SourceLine &line);
-    bool parseCodeLine(const SourceLine &line, bool hasMarks);
+    void parseLine(const SourceLine &line);
+    void parseCodeLine(const SourceLine &line, bool hasMarks);
+    void countBundle(uint32_t start);
     static bool usesForeignComment(std::string_view text);
     void reportNonCStyleComment(const SourceLine &line);
     void dispatchDirective(const SourceLine &line);
@@ -92,6 +92,7 @@ private:
     // Whether so many bytes can go to the current section, which may be one that has room for zeros only. If
     // they can't, that has been reported.
     bool allowData(uint64_t size, bool isZero, const SourceLine &line);
+    bool allowFill(uint64_t size, bool isZero, const SourceLine &line);
     void appendZeros(uint64_t count);
     void appendValue(uint64_t value, uint32_t width);
     void padTo(uint32_t alignment, const SourceLine &line);
@@ -175,7 +176,8 @@ private:
     LineRow pendingRow_{}; // of the last .loc, for the code behind it
     bool isRowPending_ = false;
     bool isStatement_ = true; // stays as .loc set it last
-    InternedString rowFile_;  // of the last row made for -g, and its number
+    SourceLocation lastCodeLine_;
+    InternedString rowFile_; // of the last row made for -g, and its number
     int32_t rowFileNumber_ = 0;
 
     bool isFrameOpen_ = false; // the last of the object's frames

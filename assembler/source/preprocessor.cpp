@@ -8,7 +8,7 @@ using enum PreprocessorDirective;
 
 Preprocessor::Preprocessor(Log::LogContext &log, SourceReader &reader, const AsmPlatform &platform,
                            ObjectFile &object, const AsmOptions &options)
-    : log_(log), reader_(reader), platform_(platform), object_(object), options_(options), limits_(log),
+    : log_(log), reader_(reader), platform_(platform), object_(object), options_(options),
       macros_(log, *this), conditionals_(log, *this) {}
 
 void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitions) {
@@ -18,33 +18,25 @@ void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitio
         // A value becomes part of lines, so it can't hold the end of one.
         std::string value = definition.value;
         std::replace(value.begin(), value.end(), '\n', ' ');
-        definitions_.add(definition.name, texts().addLine(value).text);
+        definitions_.add(definition.name, texts().addLine(value));
     }
 }
 
-bool Preprocessor::run() {
-    try {
-        processLines();
-    } catch (const SourceReader::BrokenSource &) {
-        return false;
-    }
+void Preprocessor::run() {
+    processLines();
     if (conditionals_.isInside())
         conditionals_.finish(output_.empty() ? InternedString() : output_.lastFile());
     putScopeDeclarations();
     reader_.lines = std::move(output_);
-    return true;
 }
 
 void Preprocessor::processLines() {
-    while (hasLines()) {
-        if (TextPiece *piece = source().frontRun().piece; piece != piece_)
-            reader_.dropBefore(piece);
+    while (!source().empty()) {
         if (leavesCodeAlone())
             source().moveCodeTo(output_);
         if (source().empty())
             continue;
         nesting_ = source().frontRun().nesting;
-        piece_ = source().frontRun().piece;
         processLine(source().takeFront());
     }
 }
@@ -74,7 +66,7 @@ void Preprocessor::processLine(const SourceLine &line) {
 void Preprocessor::dispatchDirective(PreprocessorDirective directive, const SourceLine &line) {
     switch (directive) {
     case End:
-        reader_.skipAll();
+        source().clear();
         break;
     case EndRepeat:
         log_.report(Log::ERR_UNEXPECTED_ENDR(line.location()));
@@ -127,7 +119,7 @@ void Preprocessor::dispatchDirective(PreprocessorDirective directive, const Sour
             passOn(line);
         break;
     default: {
-        SourceLocation body = hasLines() ? (*source().begin()).location() : line.location();
+        SourceLocation body = source().empty() ? line.location() : (*source().begin()).location();
         conditionals_.handleDirective(directive, line, body);
         break;
     }
@@ -139,16 +131,19 @@ void Preprocessor::passOn(const SourceLine &line) {
     if (!text)
         return;
     if (text->data() == line.text().data())
-        output_.append(line, piece_);
+        output_.append(line);
     else
-        output_.append(line, texts().addLine(*text));
+        output_.append(line.withText(texts().addLine(*text)));
 }
 
 std::optional<std::string_view> Preprocessor::substituteSymbols(std::string_view text,
                                                                 const SourceLocation &location) {
-    size_t maxSize = text.size() + limits_.bytesLeft();
-    std::optional<std::string_view> result = definitions_.substitute(text, substituted_, maxSize);
-    // Only what a text grows by counts: a big source may use symbols as often as it likes.
-    size_t growth = !result ? maxSize : result->size() > text.size() ? result->size() - text.size() : 0;
-    return growth == 0 || limits_.allowBytes(growth, location) ? result : std::nullopt;
+    // A big source may use symbols as often as it likes: only what goes beyond its own text counts.
+    SymbolDefinitions::Effort effort{limits().left()};
+    std::optional<std::string_view> result = definitions_.substitute(text, substituted_, effort);
+    if (effort.spent != 0 && !limits().allow(effort.spent, location)) {
+        substituted_ = {}; // it may be huge
+        return std::nullopt;
+    }
+    return result;
 }

@@ -16,7 +16,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 #include <vector>
 
 // What a text means already, and so whether a symbol or macro can have it as its name.
@@ -30,18 +29,15 @@ public:
 
     // The definitions of the command line; they aren't checked.
     void addDefinitions(const std::vector<SymbolDefinition> &definitions);
-    // Reads the source to its end, and leaves to the reader the lines for the parser. False if it can't be
-    // read.
-    bool run();
+    // Leaves to the reader the lines for the parser.
+    void run();
     // The definitions in force; after the run those of the source's end.
     const SymbolDefinitions &symbols() const { return definitions_; }
 
-    // For the parts of the preprocessor. The lines still to come; what is put before them comes next. There
-    // are some whenever hasLines says so.
+    // For the parts of the preprocessor. The lines still to come; what is put before them comes next.
     LineList &source() { return reader_.lines; }
-    bool hasLines() { return reader_.hasLines(); }
     TextStore &texts() { return reader_.texts; }
-    ExpansionLimits &limits() { return limits_; }
+    ExpansionLimits &limits() { return reader_.limits; }
     // Of the line being processed.
     Nesting nesting() const { return nesting_; }
 
@@ -88,12 +84,9 @@ private:
 
     LineList output_;
     Nesting nesting_;
-    TextPiece *piece_ = nullptr; // that the line being processed is in
     SymbolDefinitions definitions_;
     std::string substituted_;
     std::vector<ScopeDeclaration> scopeDeclarations_;
-    std::unordered_set<std::string> includedFiles_;
-    ExpansionLimits limits_;
     MacroProcessor macros_;
     ConditionalProcessor conditionals_;
 };

@@ -6,13 +6,11 @@
 
 namespace {
 
-constexpr uint64_t RepeatedFileOverhead = 1024;
-
 // What the lines count towards the limit of generated text.
 uint64_t sizeOf(const LineList &lines) {
     uint64_t size = 0;
     for (const SourceLine &line : lines)
-        size += line.text().size() + ExpansionLimits::LineOverhead;
+        size += line.text().size() + ExpansionLimits::LineCost;
     return size;
 }
 
@@ -28,36 +26,32 @@ void Preprocessor::include(const SourceLine &line) {
     name = unquote(name);
     if (name.starts_with('"'))
         log_.report(Log::ERR_INVALID_INCLUDE_QUOTES(location));
+    Nesting nesting = nesting_;
+    if (limits().isSpent() || !limits().allowInclude(nesting.includes + 1, location))
+        return;
     std::optional<std::string> path = findIncludeFile(name, options_.includePaths, directoryOf(line.file()));
     if (!path) {
         log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, name));
+        limits().allow(ExpansionLimits::fileCost(name), location);
         return;
     }
-    Nesting nesting = nesting_;
-    if (!limits_.allowInclude(nesting.includes + 1, location))
-        return;
     ++nesting.includes;
-    LineList included = reader_.readIncluded(*path, nesting);
-    // What is read again and again counts like a repeat.
-    if (!includedFiles_.insert(*path).second &&
-        !limits_.allowBytes(RepeatedFileOverhead + sizeOf(included), location))
-        return;
+    LineList included = reader_.readIncluded(*path, nesting, location);
     source().prepend(included);
     object_.asmFiles.add(stripDotSlash(directoryOf(*path)), fileNameOf(*path));
 }
 
 std::optional<LineList> Preprocessor::takeBlock() {
     LineList body(nesting_);
-    while (hasLines()) {
+    while (!source().empty()) {
         SourceLine line = source().takeFront();
         std::string_view text = line.text();
         if (!text.starts_with('.')) {
-            // A copy: pieces of the source are at hand for one passage only.
-            body.append(line, texts().addLine(text));
+            body.append(line);
         } else if (preprocessorDirectiveIndex(directiveWord(text)) == PreprocessorDirective::EndRepeat) {
             return body;
         } else {
-            reader_.skipAll();
+            source().clear();
         }
     }
     return std::nullopt;
@@ -80,7 +74,7 @@ void Preprocessor::repeat(const SourceLine &line) {
         log_.report(Log::ERR_INVALID_REPEAT_SPECIFIER(location));
         return;
     }
-    if (count > 1 && !limits_.allowBytes((count - 1) * sizeOf(*body), location))
+    if (count > 1 && !limits().allow((count - 1) * sizeOf(*body), location))
         return;
     for (; count > 0 && !body->empty(); --count)
         source().prepend(*body);
@@ -122,13 +116,13 @@ void Preprocessor::repeatIrpBody(const LineList &body, std::string_view paramete
         const size_t sizeOfParts = line.text().size() - parts.size() * pattern.size();
         for (TokenIterator value = tokens.begin(); value != tokens.end(); value.next()) {
             const size_t size = sizeOfParts + parts.size() * value.token().size();
-            if (!limits_.allowBytes(size + ExpansionLimits::LineOverhead, location))
+            if (!limits().allow(size + ExpansionLimits::LineCost, location))
                 return;
             std::string text;
             text.reserve(size);
             for (std::string_view part : parts)
                 text.append(part).append(value.token());
-            expanded.append(line, texts().addLine(text.append(last)));
+            expanded.append(line.withText(texts().addLine(text.append(last))));
         }
     }
     source().prepend(expanded);

@@ -65,7 +65,7 @@ void Preprocessor::defineSymbol(const SourceLine &line) {
     }
     if (checkSymbolText("Symbol name", name, line, true) &&
         checkSymbolText("Symbol value", *value, line, false))
-        definitions_.add(texts().addLine(name).text, texts().addLine(*value).text);
+        definitions_.add(name, texts().addLine(*value));
 }
 
 void Preprocessor::unsetSymbol(const SourceLine &line) {
@@ -81,7 +81,7 @@ void Preprocessor::declareScope(std::string_view kind, const SourceLine &line) {
         if (isLocalLabelName(name))
             log_.report(Log::ERR_ILLEGAL_USE_HIDDEN_LABEL(line.location(), name, kind));
         else if (!name.empty())
-            scopeDeclarations_.push_back({texts().addLine(name).text, kind, line.withText({})});
+            scopeDeclarations_.push_back({name, kind, line.withText({})});
     }
 }
 
@@ -102,7 +102,7 @@ void Preprocessor::putScopeDeclarations() {
         std::string_view quote = declaration.name.find_first_of(" ,") == std::string_view::npos ? "" : "\"";
         text.assign(".").append(declaration.kind).append(" ");
         text.append(quote).append(declaration.name).append(quote);
-        declarations.append(declaration.place, texts().addLine(text));
+        declarations.append(declaration.place.withText(texts().addLine(text)));
     }
     output_.prepend(declarations);
 }
@@ -110,7 +110,7 @@ void Preprocessor::putScopeDeclarations() {
 void Preprocessor::printSymbol(const SourceLine &line) {
     std::string_view name = afterFirstToken(line.text(), operandDelimiters);
     if (name.starts_with('"') || !definitions_.find(name)) {
-        output_.append(line, piece_);
+        output_.append(line);
         return;
     }
     std::optional<std::string_view> value = substituteSymbols(name, line.location());
@@ -123,5 +123,5 @@ void Preprocessor::printSymbol(const SourceLine &line) {
             text += '\\';
         text += character;
     }
-    output_.append(line, texts().addLine(text + "\""));
+    output_.append(line.withText(texts().addLine(text + "\"")));
 }

@@ -1,15 +1,11 @@
 #include "assembler/source/raw_text.h"
 
-#include "assembler/text/paths.h"
-
 #include <algorithm>
-#include <iostream>
-#include <stdexcept>
+#include <utility>
 
 namespace {
 
-constexpr size_t PieceSize = 124 * 1024; // with its slack this fits a buffer of 128 KiB
-constexpr size_t LongestLine = 1 << 30;
+constexpr size_t SmallestBuffer = 128 * 1024;
 
 // The part of the text that ends with a whole line. A carriage return at the very end may have its line feed
 // still to come.
@@ -23,58 +19,22 @@ size_t wholeLines(std::string_view text) {
 
 } // namespace
 
-bool RawText::openFile(const std::string &name) {
-    if (name == "-") {
-        readAll(*std::cin.rdbuf());
-        return true;
-    }
-    path_ = resolvePath(name);
-    file_.open(path_, std::ios::binary);
-    if (!file_.is_open())
-        return false;
-    std::error_code error;
-    size_ = std::filesystem::file_size(path_, error);
-    if (error || size_ == 0) {
-        // A pipe or a device can be read only once.
-        readAll(*file_.rdbuf());
-        file_.close();
-    } else {
-        writeTime_ = std::filesystem::last_write_time(path_);
-    }
-    return true;
-}
-
-void RawText::readAll(std::streambuf &stream) {
-    size_t size = 0;
+std::string_view RawText::readLines() {
+    if (!file_.isOpen())
+        return std::exchange(text_, {});
+    std::copy(buffer_.get() + taken_, buffer_.get() + filled_, buffer_.get());
+    filled_ -= taken_;
     do {
-        buffer_.resize(size + PieceSize);
-        size += stream.sgetn(buffer_.data() + size, PieceSize);
-    } while (size == buffer_.size());
-    buffer_.resize(size);
-    open(buffer_);
-}
-
-std::string_view RawText::read(uint64_t offset, size_t size) {
-    size = std::min<uint64_t>(size, size_ - offset);
-    if (!file_.is_open())
-        return text_.substr(offset, size);
-    if (buffer_.size() < size)
-        buffer_.resize(size);
-    file_.seekg(static_cast<std::streamoff>(offset));
-    file_.read(buffer_.data(), static_cast<std::streamsize>(size));
-    if (!file_ || std::filesystem::last_write_time(path_) != writeTime_)
-        throw std::runtime_error("File <" + path_.string() + "> changed while it was read");
-    return {buffer_.data(), size};
-}
-
-std::string_view RawText::readLines(uint64_t offset) {
-    for (size_t size = PieceSize;; size *= 2) {
-        std::string_view text = read(offset, size);
-        if (offset + text.size() == size_)
-            return text;
-        if (size_t whole = wholeLines(text))
-            return text.substr(0, whole);
-        if (size > LongestLine)
-            throw std::length_error("A source line is longer than 1 GiB");
-    }
+        if (filled_ == size_) {
+            if (hasEndlessLine())
+                return {};
+            size_ = std::max(SmallestBuffer, 2 * size_);
+            platform::Buffer larger = platform::allocateBuffer(size_);
+            std::copy(buffer_.get(), buffer_.get() + filled_, larger.get());
+            buffer_ = std::move(larger);
+        }
+        filled_ += file_.read(buffer_.get() + filled_, size_ - filled_);
+        taken_ = filled_ < size_ ? filled_ : wholeLines({buffer_.get(), filled_});
+    } while (taken_ == 0 && filled_ != 0);
+    return {buffer_.get(), hasFailed() ? 0 : taken_};
 }

@@ -1,37 +1,33 @@
-// The bytes of a source, any part of them as often as it is needed.
+// The bytes of a source, a stretch of whole lines at a time.
 #pragma once
 
+#include "platform/file.h"
+#include "platform/memory.h"
+
 #include <cstddef>
-#include <cstdint>
-#include <filesystem>
-#include <fstream>
-#include <streambuf>
-#include <string>
 #include <string_view>
 
 class RawText {
 public:
-    // Text in memory, which has to stay there.
-    void open(std::string_view text) {
-        text_ = text;
-        size_ = text.size();
-    }
-    // A file; "-" is the standard input. False if it can't be opened.
-    bool openFile(const std::string &name);
+    static constexpr size_t LongestLine = 256 << 20;
 
-    uint64_t size() const { return size_; }
-    // Both are good until the next call, and throw if the file isn't what it was when it was opened.
-    std::string_view read(uint64_t offset, size_t size);
-    // Some whole lines from there on; everything up to the end if there is none.
-    std::string_view readLines(uint64_t offset);
+    // Text in memory, which has to stay there.
+    explicit RawText(std::string_view text) : text_(text) {}
+    // A file, which has to be open.
+    explicit RawText(platform::InputFile file) : file_(std::move(file)) {}
+
+    // The next lines, good until the next call. Empty at the end, and where the text can't be read on. Only
+    // the last line of all may have no end.
+    std::string_view readLines();
+    // Why the text ended before its time, if it did.
+    bool hasFailed() const { return file_.isOpen() && file_.hasFailed(); }
+    bool hasEndlessLine() const { return filled_ >= LongestLine; }
 
 private:
-    void readAll(std::streambuf &stream);
-
     std::string_view text_; // without a file
-    uint64_t size_ = 0;
-    std::string buffer_;
-    std::ifstream file_;
-    std::filesystem::path path_;
-    std::filesystem::file_time_type writeTime_;
+    platform::InputFile file_;
+    platform::Buffer buffer_;
+    size_t size_ = 0;   // of the buffer
+    size_t filled_ = 0; // part of it, and what of that has been handed out
+    size_t taken_ = 0;
 };

@@ -1,143 +1,92 @@
 #include "assembler/source/source_reader.h"
 
+#include "assembler/source/line_scanner.h"
+#include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
-#include <algorithm>
-#include <bit>
-
 bool SourceReader::openFile(std::string_view name) {
-    mainName_ = names.intern(name);
-    if (!main_.openFile(mainName_.text())) {
-        log_.report(Log::ERR_FILE_NOT_FOUND(name));
-        return false;
+    InternedString file = names.intern(name);
+    platform::InputFile input = open(file.text()).file;
+    if (input.isOpen()) {
+        RawText text(std::move(input));
+        const bool isWhole = readLines(text, file, {}, lines).has_value();
+        if (!text.hasFailed())
+            return isWhole;
     }
-    return readFirst();
+    log_.report(Log::ERR_FILE_NOT_FOUND(name));
+    return false;
 }
 
 bool SourceReader::openBuffer(const char *text, size_t length) {
-    main_.open({text, length});
-    return readFirst();
+    RawText raw({text, length});
+    return readLines(raw, {}, {}, lines).has_value();
 }
 
-bool SourceReader::readFirst() {
-    try {
-        readMore();
-        return true;
-    } catch (const BrokenSource &) {
-        return false;
-    }
-}
-
-bool SourceReader::readMore() {
-    while (lines.empty() && position_ < main_.size()) {
-        std::string_view raw = main_.readLines(position_);
-        Piece &piece = pieces_.emplace_back(*this, position_, raw.size(), scanner_);
-        position_ += raw.size();
-        LineRun run{.piece = &piece, .file = mainName_, .line = scanner_.lineCount() + 1};
-        run.end = piece.scan(scanner_, raw);
-        lines.append(run, scanner_.lineCount() + 1);
-        if (!checkCharacters(scanner_, mainName_) || (position_ == main_.size() && !checkEnd(scanner_)))
-            throw BrokenSource();
-    }
-    return !lines.empty();
-}
-
-void SourceReader::skipAll() {
-    do
-        lines.clear();
-    while (readMore());
-}
-
-void SourceReader::dropBefore(const TextPiece *piece) {
-    auto first = std::find(present_.begin(), present_.end(), piece);
-    if (first == present_.end())
-        return;
-    std::for_each(present_.begin(), first, [](Piece *before) { before->drop(); });
-    present_.erase(present_.begin(), first);
-}
-
-void SourceReader::releaseText() {
-    lines = {};
-    texts = {};
-    present_.clear();
-    pieces_.clear();
-    spareBuffers_.clear();
-}
-
-LineList SourceReader::readIncluded(std::string_view name, Nesting nesting) {
+LineList SourceReader::readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location) {
     LineList included;
     InternedString file = names.intern(name);
-    RawText text;
-    if (!text.openFile(file.text())) {
-        log_.report(Log::ERR_FILE_NOT_FOUND(name));
+    auto [input, isCounted] = open(file.text());
+    if (isCounted && !limits.allow(ExpansionLimits::fileCost(name), location))
         return included;
+    std::optional<uint32_t> lineCount;
+    bool canBeRead = input.isOpen();
+    if (canBeRead) {
+        RawText text(std::move(input));
+        lineCount = readLines(text, file, nesting, included, isCounted ? &location : nullptr);
+        canBeRead = !text.hasFailed();
     }
+    if (!canBeRead)
+        log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, name));
+    else if (lineCount && !included.empty() && equalsIgnoreCase(included.lastText(), ".end"))
+        log_.report(Log::WARN_END_IN_INCLUDED_FILE(file, *lineCount));
+    return included;
+}
+
+SourceReader::OpenedFile SourceReader::open(const std::string &name) {
+    OpenedFile opened{name == "-" ? platform::InputFile::standardInput()
+                                  : platform::InputFile(resolvePath(name))};
+    if (opened.file.isOpen())
+        if (std::optional<platform::RegularFile> regular = opened.file.regularFile())
+            opened.isCounted = !openedFiles_.insert(regular->identity).second;
+    return opened;
+}
+
+std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString file, Nesting nesting,
+                                                LineList &to, const SourceLocation *countedFor) {
     LineScanner scanner;
-    for (uint64_t position = 0; position < text.size();) {
-        std::string_view raw = text.readLines(position);
-        position += raw.size();
+    for (std::string_view raw; !(raw = text.readLines()).empty();) {
         LineRun run{.file = file, .line = scanner.lineCount() + 1, .nesting = nesting};
         char *const begin = texts.reserve(raw.size() + LineScanner::OutputSlack);
         char *end = begin;
         scanner.scan(raw, end);
-        run.piece = texts.keep(end - begin).piece;
-        run.begin = static_cast<uint32_t>(begin - run.piece->text());
-        run.end = static_cast<uint32_t>(end - run.piece->text());
-        included.append(run, scanner.lineCount() + 1);
-        if (!checkCharacters(scanner, file))
-            return included;
+        texts.keep(end - begin);
+        if (countedFor == nullptr)
+            limits.addOwnText(raw.size());
+        else if (!limits.allow(raw.size() + (scanner.lineCount() + 1 - run.line) * ExpansionLimits::LineCost,
+                               *countedFor))
+            return std::nullopt;
+        run.begin = begin;
+        run.end = end;
+        to.append(run, scanner.lineCount() + 1);
+        if (std::optional<uint8_t> bad = scanner.badCharacter()) {
+            SourceLocation location{file, scanner.lineCount() + 1};
+            if (*bad >= 0x80)
+                log_.report(Log::ERR_INVALID_NONASCII(location, *bad));
+            else
+                log_.report(Log::ERR_INVALID_NONPRINT(location, *bad));
+            return std::nullopt;
+        }
     }
-    if (checkEnd(scanner) && !included.empty() && equalsIgnoreCase(included.lastText(), ".end"))
-        log_.report(Log::WARN_END_IN_INCLUDED_FILE(file, scanner.lineCount()));
-    return included;
-}
-
-bool SourceReader::checkCharacters(const LineScanner &scanner, InternedString file) {
-    std::optional<uint8_t> bad = scanner.badCharacter();
-    if (!bad)
-        return true;
-    SourceLocation location{file, scanner.lineCount() + 1};
-    if (*bad >= 0x80)
-        log_.report(Log::ERR_INVALID_NONASCII(location, *bad));
-    else
-        log_.report(Log::ERR_INVALID_NONPRINT(location, *bad));
-    return false;
-}
-
-// Every file closes its own comments.
-bool SourceReader::checkEnd(const LineScanner &scanner) {
-    if (scanner.isInsideComment())
+    if (text.hasEndlessLine()) {
+        if (countedFor == nullptr || limits.allow(RawText::LongestLine, *countedFor))
+            log_.report(Log::ERR_FILEERR_GENERAL_STRING({file, scanner.lineCount() + 1},
+                                                        "The line is longer than 256 MiB"));
+        return std::nullopt;
+    }
+    // Every file closes its own comments.
+    if (!text.hasFailed() && scanner.isInsideComment()) {
         log_.report(Log::ERR_MULTILINE_COMMENT_UNENDED());
-    return !scanner.isInsideComment();
-}
-
-SourceReader::Piece::Piece(SourceReader &reader, uint64_t offset, size_t size, const LineScanner &scanner)
-    : TextPiece(nullptr), reader_(reader), offset_(offset), size_(size),
-      startsInsideComment_(scanner.isInsideComment()) {}
-
-uint32_t SourceReader::Piece::scan(LineScanner &scanner, std::string_view raw) {
-    std::vector<Buffer> &spare = reader_.spareBuffers_;
-    // Rounded, so that one buffer does for nearly all pieces.
-    const size_t needed = std::bit_ceil(raw.size() + LineScanner::OutputSlack);
-    if (!spare.empty() && spare.back().size >= needed) {
-        buffer_ = std::move(spare.back());
-        spare.pop_back();
-    } else {
-        buffer_ = {std::make_unique_for_overwrite<char[]>(needed), needed};
+        return std::nullopt;
     }
-    char *end = buffer_.memory.get();
-    scanner.scan(raw, end);
-    text_ = buffer_.memory.get();
-    reader_.present_.push_back(this);
-    return static_cast<uint32_t>(end - text_);
-}
-
-void SourceReader::Piece::drop() {
-    reader_.spareBuffers_.push_back(std::move(buffer_));
-    text_ = nullptr;
-}
-
-void SourceReader::Piece::restore() {
-    LineScanner scanner(startsInsideComment_);
-    scan(scanner, reader_.main_.read(offset_, size_));
+    return scanner.lineCount();
 }

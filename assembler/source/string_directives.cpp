@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <fstream>
 
 namespace {
 
@@ -126,7 +125,7 @@ void Parser::directiveFill(std::string_view operands, const SourceLine &line) {
 
     uint64_t count = std::abs(int64_t{repeat});
     uint32_t width = static_cast<uint32_t>(std::min<int64_t>(std::abs(int64_t{size}), 8));
-    if (count * width == 0 || !allowData(count * width, value == 0, line))
+    if (count * width == 0 || !allowFill(count * width, value == 0, line))
         return;
     if (value == 0)
         return appendZeros(count * width);
@@ -147,17 +146,24 @@ void Parser::directiveIncbin(std::string_view operands, const SourceLine &line) 
         padTo(section_.alignment, line);
     section_.alignment = 0;
 
+    if (reader_.limits.isSpent())
+        return;
     std::optional<std::string> path =
         findIncludeFile(operands, options_.includePaths, directoryOf(line.file()));
-    std::ifstream file;
-    if (path)
-        file.open(resolvePath(*path), std::ios::binary);
-    if (!file.is_open())
+    auto [file, isCounted] = path ? reader_.open(*path) : SourceReader::OpenedFile{};
+    if (isCounted && !reader_.limits.allowData(ExpansionLimits::fileCost(operands), location))
+        return;
+    if (!file.isOpen())
         return log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, operands));
+    if (std::optional<platform::RegularFile> regular = file.regularFile();
+        regular && !allowData(regular->size, false, line))
+        return;
     char buffer[64 * 1024];
-    while (size_t read = file.rdbuf()->sgetn(buffer, sizeof buffer)) {
-        if (!allowData(read, false, line))
+    while (size_t read = file.read(buffer, sizeof buffer)) {
+        if (!allowData(read, false, line) || (isCounted && !reader_.limits.allowData(read, location)))
             return;
         object_.current().data.insert(object_.current().data.end(), buffer, buffer + read);
     }
+    if (file.hasFailed())
+        log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, operands));
 }

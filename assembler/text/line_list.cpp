@@ -7,73 +7,67 @@
 
 char *TextStore::reserve(size_t bytes) {
     if (bytes > room_) {
-        constexpr size_t LargestBlock = 1 << 20;
         room_ = std::max(bytes, nextBlock_);
-        nextBlock_ = std::min(2 * nextBlock_, LargestBlock);
+        nextBlock_ = std::min(8 * nextBlock_, platform::largePage);
         // Left as it is: pages that no text reaches cost nothing.
-        free_ = blocks_.emplace_back(room_).memory.get();
+        free_ = blocks_.emplace_back(platform::allocateBuffer(room_)).get();
     }
     return free_;
 }
 
-KeptText TextStore::keep(size_t bytes) {
-    KeptText kept{{free_, bytes}, &blocks_.back()};
+std::string_view TextStore::keep(size_t bytes) {
+    const std::string_view kept(free_, bytes);
     free_ += bytes;
     room_ -= bytes;
     return kept;
 }
 
-KeptText TextStore::addLine(std::string_view text) {
+std::string_view TextStore::addLine(std::string_view text) {
     char *copy = reserve(text.size() + 1);
     std::copy(text.begin(), text.end(), copy);
     copy[text.size()] = '\n';
-    KeptText kept = keep(text.size() + 1);
-    kept.text.remove_suffix(1);
-    return kept;
+    return keep(text.size() + 1).substr(0, text.size());
 }
 
 SourceLine LineRun::first() const {
-    const char *text = piece->text() + begin;
-    const void *lineFeed = std::memchr(text, '\n', end - begin - 1); // the last character is one
-    const size_t size = lineFeed ? static_cast<const char *>(lineFeed) - text : end - begin - 1;
-    return {{text, size}, line, file};
+    const void *lineFeed = std::memchr(begin, '\n', end - begin - 1); // the last character is one
+    const size_t size = lineFeed ? static_cast<const char *>(lineFeed) - begin : end - begin - 1;
+    return {{begin, size}, line, file};
 }
 
 void LineRun::dropFirst(size_t length) {
-    begin += static_cast<uint32_t>(length + 1);
+    begin += length + 1;
     line += !hasOneNumber;
     skipToText();
 }
 
 void LineRun::dropCode() {
-    constexpr uint32_t size = sizeof(CharacterBlock);
-    const char *const text = piece->text();
-    while (!isEmpty() && text[begin] != '.') {
+    constexpr ptrdiff_t size = sizeof(CharacterBlock);
+    while (!isEmpty() && *begin != '.') {
         // On in big steps as long as no word begins with a point, and back to the start of the line reached.
-        uint32_t position = begin;
+        const char *position = begin;
         for (; end - position > size; position += size) {
-            const CharacterBlock characters = loadBlock(text + position);
-            if (isAnySet((characters <= ' ') & (loadBlock(text + position + 1) == '.')))
+            const CharacterBlock characters = loadBlock(position);
+            if (isAnySet((characters <= ' ') & (loadBlock(position + 1) == '.')))
                 break;
             line += hasOneNumber ? 0 : countSet(characters == '\n');
         }
-        while (position != begin && text[position - 1] != '\n')
+        while (position != begin && position[-1] != '\n')
             --position;
         begin = position;
         skipToText();
-        if (!isEmpty() && text[begin] != '.')
+        if (!isEmpty() && *begin != '.')
             dropFirst(first().text().size());
     }
 }
 
 void LineRun::skipToText() {
-    const char *text = piece->text();
-    for (; begin != end && (text[begin] == '\n' || text[begin] == ' '); ++begin)
-        line += text[begin] == '\n' && !hasOneNumber;
+    for (; begin != end && (*begin == '\n' || *begin == ' '); ++begin)
+        line += *begin == '\n' && !hasOneNumber;
 }
 
-bool LineRun::reaches(const TextPiece *ofPiece, uint32_t next) const {
-    return piece == ofPiece && (end == next || (end + 1 == next && piece->text()[end] == ' '));
+bool LineRun::reaches(const char *next) const {
+    return end == next || (end + 1 == next && *end == ' ');
 }
 
 LineList::Iterator::Iterator(Runs::const_iterator next, Runs::const_iterator end) : next_(next), end_(end) {
@@ -109,14 +103,14 @@ void LineList::moveCodeTo(LineList &other) {
     }
 }
 
-void LineList::append(const SourceLine &line, TextPiece *piece) {
+void LineList::append(const SourceLine &line) {
     std::string_view text = line.text();
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     if (text.empty())
         return;
-    const uint32_t begin = static_cast<uint32_t>(text.data() - piece->text());
-    const uint32_t end = begin + static_cast<uint32_t>(text.size() + 1);
-    if (!runs_.empty() && runs_.back().reaches(piece, begin) && runs_.back().file == line.file()) {
+    const char *const begin = text.data();
+    const char *const end = begin + text.size() + 1;
+    if (!runs_.empty() && runs_.back().reaches(begin) && runs_.back().file == line.file()) {
         LineRun &last = runs_.back();
         // A run of a single line can still become one of either kind.
         if (line.line() == last.line && nextLine_ == last.line + 1u)
@@ -127,12 +121,8 @@ void LineList::append(const SourceLine &line, TextPiece *piece) {
             return;
         }
     }
-    runs_.push_back({.piece = piece,
-                     .begin = begin,
-                     .end = end,
-                     .file = line.file(),
-                     .line = line.line(),
-                     .nesting = nesting_});
+    runs_.push_back(
+        {.begin = begin, .end = end, .file = line.file(), .line = line.line(), .nesting = nesting_});
     nextLine_ = line.line() + 1;
 }
 
@@ -140,7 +130,7 @@ void LineList::append(LineRun run, uint32_t nextLine) {
     run.skipToText();
     if (run.isEmpty())
         return;
-    if (!runs_.empty() && runs_.back().reaches(run.piece, run.begin) && runs_.back().file == run.file &&
+    if (!runs_.empty() && runs_.back().reaches(run.begin) && runs_.back().file == run.file &&
         !runs_.back().hasOneNumber && !run.hasOneNumber && nextLine_ == run.line)
         runs_.back().end = run.end;
     else
@@ -156,7 +146,7 @@ void LineList::prepend(LineRun run) {
 
 std::string_view LineList::lastText() const {
     const LineRun &last = runs_.back();
-    std::string_view text(last.piece->text() + last.begin, last.end - last.begin);
+    std::string_view text(last.begin, last.end);
     text = text.substr(0, text.find_last_not_of("\n ") + 1);
     text = text.substr(text.rfind('\n') + 1);
     return text.substr(text.find_first_not_of(' '));

@@ -2,59 +2,27 @@
 #pragma once
 
 #include "assembler/text/source_line.h"
+#include "platform/memory.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <iterator>
-#include <memory>
 #include <string_view>
+#include <vector>
 
-// A stretch of memory with the text of lines. One of a kind that can be made again may go while nobody reads
-// it, and come back elsewhere.
-class TextPiece {
-public:
-    explicit TextPiece(const char *text) : text_(text) {}
-    TextPiece(const TextPiece &) = delete;
-    TextPiece &operator=(const TextPiece &) = delete;
-    virtual ~TextPiece() = default;
-
-    const char *text() {
-        if (text_ == nullptr)
-            restore();
-        return text_;
-    }
-
-protected:
-    virtual void restore() {}
-    const char *text_; // null while it is gone
-};
-
-// Text that lives as long as its source.
-struct KeptText {
-    std::string_view text;
-    TextPiece *piece;
-};
-
-// Memory for such text: it grows at the end and never moves.
+// Memory for text that lives as long as its source: it grows at the end and never moves.
 class TextStore {
 public:
     // Room for so many bytes behind everything kept so far; good until the next call.
     char *reserve(size_t bytes);
     // The first so many of the reserved bytes are to stay.
-    KeptText keep(size_t bytes);
+    std::string_view keep(size_t bytes);
     // Keeps a copy of a line's text, with the line feed that a LineList expects behind it.
-    KeptText addLine(std::string_view text);
+    std::string_view addLine(std::string_view text);
 
 private:
-    struct Block : TextPiece {
-        explicit Block(size_t size) : Block(std::make_unique_for_overwrite<char[]>(size)) {}
-        explicit Block(std::unique_ptr<char[]> from) : TextPiece(from.get()), memory(std::move(from)) {}
-
-        std::unique_ptr<char[]> memory;
-    };
-
-    std::deque<Block> blocks_;
+    std::vector<platform::Buffer> blocks_;
     char *free_ = nullptr;
     size_t room_ = 0;
     size_t nextBlock_ = 4096;
@@ -70,16 +38,15 @@ struct Nesting {
 // its text don't belong to it, and one without text only counts. So a source that needs no change costs its
 // text and nothing more.
 struct LineRun {
-    TextPiece *piece = nullptr;
-    uint32_t begin = 0; // in the piece
-    uint32_t end = 0;
+    const char *begin = nullptr;
+    const char *end = nullptr;
     InternedString file;
     uint32_t line : 31 = 0;        // number of the first one
     uint32_t hasOneNumber : 1 = 0; // what a macro call became: every line has the number of the call
     Nesting nesting{};
 
     bool isEmpty() const { return begin == end; }
-    char firstCharacter() const { return piece->text()[begin]; }
+    char firstCharacter() const { return *begin; }
     SourceLine first() const;
     // Goes on behind a first line of so many characters to the next one with text.
     void dropFirst(size_t length);
@@ -88,7 +55,7 @@ struct LineRun {
     // Goes on to the first character of a line's text.
     void skipToText();
     // Whether the text there follows this run, at most behind a blank.
-    bool reaches(const TextPiece *ofPiece, uint32_t next) const;
+    bool reaches(const char *next) const;
 };
 
 // Lines to be taken from the front, one by one. None of them is empty or begins with a blank.
@@ -132,12 +99,8 @@ public:
     // Moves the lines before the next one that begins with a point to the end of another list.
     void moveCodeTo(LineList &other);
 
-    // A line whose text is in the piece, with a line feed behind it.
-    void append(const SourceLine &line, TextPiece *piece);
-    // A line in the place of another one.
-    void append(const SourceLine &line, const KeptText &kept) {
-        append(line.withText(kept.text), kept.piece);
-    }
+    // The line's text needs a line feed behind it.
+    void append(const SourceLine &line);
     // The number is that of the line behind the run.
     void append(LineRun run, uint32_t nextLine);
     // Puts a run before all lines.

@@ -21,6 +21,12 @@ std::string_view withoutLongPathPrefix(std::string_view path) {
     return path.starts_with(longPathPrefix) ? path.substr(longPathPrefix.size()) : path;
 }
 
+std::filesystem::path nativePath(std::string_view path) {
+    std::string name(withoutLongPathPrefix(path));
+    std::replace(name.begin(), name.end(), '\\', '/');
+    return name;
+}
+
 bool isPipe(const std::filesystem::path &path) {
     std::error_code error;
     return std::filesystem::is_fifo(path, error);
@@ -71,11 +77,14 @@ std::string normalizeSeparators(std::string_view path) {
 }
 
 std::string resolvePath(std::string_view path) {
-    std::string name(withoutLongPathPrefix(path));
-    std::replace(name.begin(), name.end(), '\\', '/');
-    const std::filesystem::path absolute = std::filesystem::absolute(name);
+    const std::filesystem::path absolute = std::filesystem::absolute(nativePath(path));
     // The links of an open pipe, such as /dev/stdin, lead to no name.
     return isPipe(absolute) ? absolute.string() : std::filesystem::weakly_canonical(absolute).string();
+}
+
+bool isLink(std::string_view path) {
+    std::error_code error;
+    return std::filesystem::is_symlink(std::filesystem::symlink_status(nativePath(path), error));
 }
 
 std::string getCurrentDirectory() {

@@ -20,6 +20,8 @@ std::string normalizeSeparators(std::string_view path);
 // The absolute path to open a file by. Throws std::filesystem::filesystem_error if the current folder is
 // gone.
 std::string resolvePath(std::string_view path);
+// Whether the path leads to a link, whatever that leads to.
+bool isLink(std::string_view path);
 // The process's current folder; empty if it can't be read.
 std::string getCurrentDirectory();
 

@@ -1,6 +1,6 @@
 // Assembles sources of growing size with orvaAsm and with the system's own assembler, in turn and on one
-// core, and prints lines a second and peak memory for each line. Both get the same number of instruction
-// lines. The last rows show the analyzer beside a run without it.
+// core, and prints lines a second, and for each line the peak memory of both and the size of our text. Both
+// get the same number of instruction lines. The last rows show the analyzer beside a run without it.
 #include "platform/library.h"
 
 #include <sched.h>
@@ -123,10 +123,11 @@ std::pair<Cost, Cost> compare(const std::vector<const char *> &one, const std::v
     return best;
 }
 
-void printRow(const char *name, int lines, const std::pair<Cost, Cost> &costs) {
+void printRow(const char *name, int lines, const std::pair<Cost, Cost> &costs, uintmax_t textSize) {
     const auto [our, their] = costs;
-    std::printf("%-24s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f\n", name, lines, lines / our.seconds,
-                lines / their.seconds, their.seconds / our.seconds, our.bytes / lines, their.bytes / lines);
+    std::printf("%-24s %9d %10.0f/s %10.0f/s %6.1f %6.0f %6.0f %6.0f\n", name, lines, lines / our.seconds,
+                lines / their.seconds, their.seconds / our.seconds, our.bytes / lines, their.bytes / lines,
+                static_cast<double>(textSize) / lines);
 }
 
 } // namespace
@@ -142,22 +143,24 @@ int main() {
     std::filesystem::create_directory(folder);
     const std::string tool = platform::ownFolder() / "orvaAsm";
     const std::string ours = folder / "ours.s", theirs = folder / "theirs.s", object = folder / "object.o";
-    std::printf("%-24s %9s %12s %12s %6s %14s\n", "source", "lines", "orvaAsm", "as", "times",
-                "bytes a line");
+    std::printf("%-24s %9s %12s %12s %6s %20s\n", "source", "lines", "orvaAsm", "as", "times",
+                "bytes a line, text");
     const std::vector<const char *> quick = {tool.c_str(), "--cv", "6540xx",      "-a",
                                              ours.c_str(), "-o",   object.c_str()};
     for (const Case &source : cases) {
         writeSource(ours, vexla, source);
         writeSource(theirs, x86, source);
         printRow(source.name, source.lines,
-                 compare(quick, {"as", "--64", theirs.c_str(), "-o", object.c_str()}));
+                 compare(quick, {"as", "--64", theirs.c_str(), "-o", object.c_str()}),
+                 std::filesystem::file_size(ours));
     }
     const std::vector<const char *> thorough = {tool.c_str(), "--cv", "6540xx",
                                                 ours.c_str(), "-o",   object.c_str()};
     const Case &plain = cases[2];
     writeSource(ours, vexla, plain);
-    printRow("with the analyzer", plain.lines, compare(thorough, quick));
+    printRow("with the analyzer", plain.lines, compare(thorough, quick), std::filesystem::file_size(ours));
     writeSource(ours, predicates, plain);
-    printRow("the analyzer, predicates", plain.lines, compare(thorough, quick));
+    printRow("the analyzer, predicates", plain.lines, compare(thorough, quick),
+             std::filesystem::file_size(ours));
     std::filesystem::remove_all(folder);
 }

@@ -3,6 +3,7 @@
 #include "standins/accelerator/object.h"
 #include "standins/codegen/codegen.h"
 #include "standins/codegen/core_operations.h"
+#include "standins/codegen/names.h"
 
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>
@@ -49,7 +50,7 @@ Image loadModule(Memory &memory, const llvm::Module &module, std::string_view en
     LoadedObject object = loadObject(memory, codegen::compileToObject(*copy));
 
     auto find = [&](std::string_view name) {
-        auto found = object.symbols.find(name);
+        auto found = object.symbols.find(codegen::symbolName(name));
         return found == object.symbols.end() ? 0 : found->second;
     };
     Image image;

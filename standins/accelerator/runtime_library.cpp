@@ -23,6 +23,9 @@ Address fill(Address to, int value, uint32_t size) {
     std::memset(pointerTo<void>(to), value, size);
     return to;
 }
+int compare(Address first, Address second, uint32_t size) {
+    return std::memcmp(pointerTo<void>(first), pointerTo<void>(second), size);
+}
 
 // The compiler joins a sine and a cosine of the same angle.
 template <typename Real>
@@ -51,15 +54,20 @@ void *findRuntimeFunction(std::string_view name) {
         {"memcpy", asAddress(copy)},
         {"memmove", asAddress(move)},
         {"memset", asAddress(fill)},
+        {"memcmp", asAddress(compare)},
         {"sinf", asAddress<OfFloat>(std::sin)},
         {"cosf", asAddress<OfFloat>(std::cos)},
         {"sincosf", asAddress(sineAndCosine<float>)},
+        {"tanf", asAddress<OfFloat>(std::tan)},
+        {"ldexpf", asAddress<float(float, int)>(std::ldexp)},
         {"exp2f", asAddress<OfFloat>(std::exp2)},
         {"log2f", asAddress<OfFloat>(std::log2)},
         {"fmodf", asAddress<OfFloats>(std::fmod)},
         {"sin", asAddress<OfDouble>(std::sin)},
         {"cos", asAddress<OfDouble>(std::cos)},
         {"sincos", asAddress(sineAndCosine<double>)},
+        {"tan", asAddress<OfDouble>(std::tan)},
+        {"ldexp", asAddress<double(double, int)>(std::ldexp)},
         {"exp2", asAddress<OfDouble>(std::exp2)},
         {"log2", asAddress<OfDouble>(std::log2)},
         {"fmod", asAddress<OfDoubles>(std::fmod)},

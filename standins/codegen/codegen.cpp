@@ -1,5 +1,7 @@
 #include "standins/codegen/codegen.h"
 
+#include "standins/codegen/names.h"
+
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/LegacyPassManager.h>
@@ -22,7 +24,11 @@ constexpr const char *triple = "x86_64-unknown-linux-gnux32";
 // left.
 constexpr const char *processor = "x86-64-v3";
 
-std::unique_ptr<llvm::TargetMachine> makeTargetMachine() {
+// Some of LLVM's optimisations take a time that grows with the square of a shader's length. Longer ones go
+// without any, or they would take minutes.
+constexpr unsigned mostOptimised = 20'000; // instructions
+
+std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
     static const llvm::Target *const target = [] {
         LLVMInitializeX86TargetInfo();
         LLVMInitializeX86Target();
@@ -31,9 +37,9 @@ std::unique_ptr<llvm::TargetMachine> makeTargetMachine() {
         std::string error;
         return llvm::TargetRegistry::lookupTarget(triple, error);
     }();
-    return std::unique_ptr<llvm::TargetMachine>(
-        target->createTargetMachine(triple, processor, "", llvm::TargetOptions(), llvm::Reloc::Static,
-                                    llvm::CodeModel::Medium, llvm::CodeGenOpt::Aggressive));
+    return std::unique_ptr<llvm::TargetMachine>(target->createTargetMachine(
+        triple, processor, "", llvm::TargetOptions(), llvm::Reloc::Static, llvm::CodeModel::Medium,
+        optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
 }
 
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
@@ -71,6 +77,19 @@ void roundHalfOperations(llvm::Module &module) {
     }
 }
 
+// LLVM and the linker know the runtime's functions by their names alone.
+void renameDefinitions(llvm::Module &module) {
+    std::vector<std::pair<llvm::GlobalValue *, std::string>> names;
+    for (llvm::GlobalValue &value : module.global_values())
+        if (!value.isDeclaration() && value.hasName() && !value.getName().startswith("llvm.")) {
+            names.emplace_back(&value, symbolName(value.getName()));
+            value.setName("");
+        }
+    // Only now, so that no old name is in the way.
+    for (const auto &[value, name] : names)
+        value->setName(name);
+}
+
 } // namespace
 
 std::string compileToObject(llvm::Module &module) {
@@ -79,14 +98,17 @@ std::string compileToObject(llvm::Module &module) {
     if (llvm::verifyModule(module, &faultText))
         throw std::runtime_error("invalid module: " + faultText.str());
 
-    std::unique_ptr<llvm::TargetMachine> machine = makeTargetMachine();
+    const bool optimises = module.getInstructionCount() <= mostOptimised;
+    std::unique_ptr<llvm::TargetMachine> machine = makeTargetMachine(optimises);
     module.setTargetTriple(triple);
+    renameDefinitions(module);
     for (llvm::GlobalValue &value : module.global_values())
         value.setDSOLocal(true);
     // An estimated reciprocal square root, refined, is no number for 0 and for infinity.
     for (llvm::Function &function : module)
         function.addFnAttr("reciprocal-estimates", "none");
-    optimise(module, *machine);
+    if (optimises)
+        optimise(module, *machine);
     roundHalfOperations(module);
 
     llvm::SmallVector<char, 0> object;

@@ -2,6 +2,7 @@
 
 #include "platform/error_stream.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 namespace driver {
@@ -74,8 +75,10 @@ Kernel Compiler::compile(const Shader &shader) {
     if (!entries_.CompileShader(&handle_, shader.program.data(), static_cast<uint32_t>(shader.program.size()),
                                 &result, &signature.record))
         throw std::runtime_error(reasonIn(messages.text()));
+    // In a kernel a root table without entries takes a word too.
+    const uint32_t rootTableSize = std::max(static_cast<uint32_t>(signature.record.totalSize), 4u);
     Kernel kernel{std::string(result.image, result.image + result.imageSize), result.stackSize,
-                  static_cast<uint32_t>(signature.record.totalSize)};
+                  rootTableSize};
     entries_.FreeCompileResult(&result);
     return kernel;
 }

@@ -43,7 +43,7 @@ public:
         LineList list;
         uint32_t number = 0;
         for (std::string line; std::getline(lines, line);)
-            list.append(SourceLine({}, ++number, pool_.intern("a.s")), texts_.addLine(line));
+            list.append(SourceLine(texts_.addLine(line), ++number, pool_.intern("a.s")));
         while (!list.empty()) {
             SourceLine line = list.takeFront();
             const std::string_view text = line.text();

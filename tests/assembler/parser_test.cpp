@@ -43,12 +43,14 @@ struct Assembled {
     }
 };
 
-Assembled assemble(std::string_view source, AsmOptions options = {}) {
+Assembled assemble(std::string_view source, AsmOptions options = {},
+                   uint64_t budget = ExpansionLimits::Budget) {
     options.chipVersion = parseChipVersion("6540xx");
     static const AsmPlatform platform = makePlatform(*options.chipVersion);
     std::ostringstream messages;
     Log::LogContext log(messages);
     SourceReader reader(log);
+    reader.limits.allow(ExpansionLimits::Budget - budget, {});
     Assembled result;
     SectionState section;
     Preprocessor preprocessor(log, reader, platform, result.object, options);
@@ -119,7 +121,21 @@ TEST(Parser, DataDirectives) {
         {".data\n.bss\n.byte 0,0\n.align 4\n.fill 2147483647\n.byte 1\n.word x", ".data:4 ",
          "The object would be larger than 2 GiB at line 5\nData in a section without contents at line 6\n"
          "Data in a section without contents at line 7\n"},
+        // What a line doesn't spell out is limited, and nothing more comes after that.
+        {".data\n.byte 1\n.fill 300000000\n.align 1073741824\n.byte 2", ".data:0102 ",
+         "Fills, NOPs and repeated files make more than 256 MiB of data at line 3\n"},
     });
+    // A source ends at the NOP that goes over the limit.
+    EXPECT_EQ(assemble(".code\nNOP 1000000\nNOP 1000000\nNOP\nbogus", {}, 100'000).messages,
+              "Fills, NOPs and repeated files make more than 256 MiB of data at line 3\n");
+    std::string references = ".data\n.macro m\n.word a";
+    for (int index = 0; index != 1000; ++index)
+        references += ",a";
+    references += "\n.endm\n";
+    for (int call = 0; call != 100; ++call)
+        references += "m\n";
+    EXPECT_EQ(assemble(references, {}, 1 << 20).messages,
+              "Repeats, macros and symbols make more than 256 MiB of source at line 19\n");
 }
 
 TEST(Parser, IncludedBytes) {
@@ -148,7 +164,7 @@ TEST(Parser, CodeLines) {
               "Code lines inside a non .code section at line 7\n");
 }
 
-// Lines that say nothing can fill more of a source than is kept in memory at a time.
+// Lines that say nothing don't close a bundle, however many there are.
 TEST(Parser, BundleThatStaysOpenForLong) {
     const std::string first = ".code\nLSU0.LDIL I1, 0x1234\n";
     const std::string last = "LSU0.LDIL I1, 0x5678";

@@ -26,17 +26,20 @@ std::string shorten(std::string text) {
     return text;
 }
 
-Result preprocess(std::string_view source, const AsmOptions &options = {}, const char *file = nullptr) {
+Result preprocess(std::string_view source, const AsmOptions &options = {}, const char *file = nullptr,
+                  uint64_t budget = ExpansionLimits::Budget) {
     static const AsmPlatform platform = makePlatform(*parseChipVersion("6540xx"));
     std::ostringstream messages;
     Log::LogContext log(messages);
     SourceReader reader(log);
+    reader.limits.allow(ExpansionLimits::Budget - budget, {});
     ObjectFile object;
     Result result;
     Preprocessor preprocessor(log, reader, platform, object, options);
     preprocessor.addDefinitions(options.definitions);
-    if (file ? reader.openFile(file) : reader.openBuffer(source.data(), source.size()))
-        result.isWhole = preprocessor.run();
+    result.isWhole = file ? reader.openFile(file) : reader.openBuffer(source.data(), source.size());
+    if (result.isWhole)
+        preprocessor.run();
     for (const SourceLine &line : reader.lines)
         result.lines.append(std::to_string(line.line())).append(":").append(line.text()).append("\n");
     result.messages = shorten(messages.str());
@@ -88,17 +91,6 @@ TEST(Preprocessor, FindsDirectivesWhereverCodeEnds) {
                 "1:jump .L1\n2:" + code + "\n" + last + ":add 5, 5, 5, 5, 5, 5\n");
         }
     }
-}
-
-TEST(SourceReader, FileCutShortBetweenTwoReadings) {
-    const TestFolder folder;
-    const std::filesystem::path path = folder.path / "cut_short.s";
-    std::ofstream(path) << "nop" << std::string(500'000, '\n');
-    Log::LogContext log;
-    SourceReader reader(log);
-    ASSERT_TRUE(reader.openFile(path.string()));
-    std::filesystem::resize_file(path, 10);
-    EXPECT_THROW(reader.skipAll(), std::runtime_error);
 }
 
 TEST(Preprocessor, Symbols) {
@@ -253,7 +245,8 @@ TEST(SourceReader, BigSources) {
     std::ofstream(file) << source;
     EXPECT_TRUE(preprocess({}, {}, file.c_str()).lines == expected);
 
-    result = preprocess(source + "\x7F");
+    // A bad character is found before anything else, wherever it stands.
+    result = preprocess(".endif\n" + source + "\x7F");
     EXPECT_EQ(result.errors, 1);
     EXPECT_FALSE(result.isWhole);
 }
@@ -279,6 +272,38 @@ TEST(Preprocessor, RunawaySources) {
               "Repeats, macros and symbols make more than 256 MiB of source at line 9\n");
 }
 
+// What is refused once is refused at once from then on, and what makes no text counts too.
+TEST(Preprocessor, SpentBudget) {
+    std::string doubling, chain;
+    for (int step = 0; step < 29; ++step) {
+        const std::string next = " A" + std::to_string(step + 1);
+        doubling.append(".set A" + std::to_string(step) + next + next + "\n");
+    }
+    for (int step = 0; step < 1000; ++step)
+        chain.append(".set A" + std::to_string(step) + " A" + std::to_string(step + 1) + "\n");
+    std::string parameters;
+    for (int index = 0; index < 1000; ++index)
+        parameters.append(" p" + std::to_string(index));
+    const std::string repeats = ".rept 100000\nA0\n.endr\nA0\nA0\nx";
+    const struct {
+        std::string source;
+        int lastLine;
+        int messageLine;
+    } cases[] = {
+        {doubling + repeats, 35, 31},
+        {chain + repeats, 1006, 1002},
+        {".macro A0" + parameters + "\n.endm\n" + repeats, 8, 4},
+    };
+    for (const auto &[source, lastLine, messageLine] : cases) {
+        const Result result = preprocess(source, {}, nullptr, 10 << 20);
+        EXPECT_TRUE(result.lines.ends_with("\n" + std::to_string(lastLine) + ":x\n") ||
+                    result.lines == std::to_string(lastLine) + ":x\n")
+            << result.lines.substr(0, 100);
+        EXPECT_EQ(result.messages, "Repeats, macros and symbols make more than 256 MiB of source at line " +
+                                       std::to_string(messageLine) + "\n");
+    }
+}
+
 TEST(Preprocessor, Includes) {
     const TestFolder folder;
     std::filesystem::create_directory(folder.path / "inc");
@@ -292,11 +317,20 @@ TEST(Preprocessor, Includes) {
     write("end.s", ".include end.inc\nb");
     write("end.inc", "a\n.END\n");
     write("open.s", ".if 0\na");
+    write("spelt.s", "a\n.include inc/../spelt.s\n.include ./inc/../spelt.s\n");
+    for (int level = 0; level < 6; ++level) {
+        std::string lines;
+        for (int line = 0; line < 60; ++line)
+            lines.append(".include wide").append(std::to_string(level + 1)).append(".s\n");
+        write(("wide" + std::to_string(level) + ".s").c_str(), lines);
+    }
+    write("wide6.s", "");
+    write("zero.s", ".include /dev/zero\n.include /dev/zero\nb");
 
     AsmOptions options;
     options.includePaths = {(folder.path / "inc").string()};
-    auto run = [&](const char *name) {
-        Result result = preprocess({}, options, (folder.path / name).c_str());
+    auto run = [&](const char *name, uint64_t budget = ExpansionLimits::Budget) {
+        Result result = preprocess({}, options, (folder.path / name).c_str(), budget);
         const std::string prefix = folder.path.string() + "/";
         for (size_t found; (found = result.messages.find(prefix)) != std::string::npos;)
             result.messages.erase(found, prefix.size());
@@ -315,6 +349,19 @@ TEST(Preprocessor, Includes) {
     result = run("self.s");
     EXPECT_EQ(result.messages, "Files are included more than 200 deep in file <self.s> at line 2\n"
                                "Files are included more than 200 deep in file <self.s> at line 3\n");
+    // Another spelling is no other file.
+    result = run("spelt.s");
+    EXPECT_EQ(std::ranges::count(result.messages, '\n'), 2) << result.messages;
+    EXPECT_TRUE(result.messages.starts_with("Files are included more than 200 deep in file <"))
+        << result.messages;
+    EXPECT_TRUE(
+        run("wide0.s", 1 << 20)
+            .messages.starts_with(
+                "Repeats, macros and symbols make more than 256 MiB of source in file <wide5.s> at line "));
+    result = run("zero.s", 1 << 20);
+    EXPECT_EQ(result.lines, "3:b\n");
+    EXPECT_EQ(result.messages,
+              "Repeats, macros and symbols make more than 256 MiB of source in file <zero.s> at line 1\n");
     EXPECT_EQ(run("end.s").messages, "WARNING 32: .END found in included file end.inc at line 2\n");
     EXPECT_TRUE(run("open.s").messages.starts_with("End of file inside conditional. in file <open.s>\n"));
 }

@@ -1,6 +1,7 @@
+// For tests that look at a network before it becomes an image.
 #pragma once
 
-#include "network.h"
+#include "network/network.h"
 #include "support.h"
 
 // A network before it becomes an image.

@@ -1,3 +1,4 @@
+// Networks as text, and the library by its exports.
 #pragma once
 
 #include "tensorblob.h"

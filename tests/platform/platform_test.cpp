@@ -1,6 +1,7 @@
 #include "platform/error_stream.h"
 #include "platform/library.h"
 #include "platform/process.h"
+#include "platform/stack.h"
 
 #include <csignal>
 #include <gtest/gtest.h>
@@ -35,6 +36,20 @@ TEST(Process, TellsAboutItself) {
     std::FILE *file = std::tmpfile();
     EXPECT_FALSE(platform::hasColours(file));
     std::fclose(file);
+}
+
+// Its frame stays on the stack until the deeper ones are gone.
+size_t useStack(size_t left) {
+    volatile char frame[1 << 10] = {};
+    return left <= sizeof frame ? frame[0] : useStack(left - sizeof frame) + frame[1];
+}
+
+TEST(Stack, IsAsLargeAsAskedForAndPassesExceptionsOn) {
+    size_t rest = 1;
+    platform::callOnStack(size_t{64} << 20, [&] { rest = useStack(size_t{32} << 20); });
+    EXPECT_EQ(rest, 0u);
+    EXPECT_THROW(platform::callOnStack(1 << 20, [] { throw std::out_of_range("far"); }), std::out_of_range);
+    EXPECT_THROW(platform::callOnStack(size_t{1} << 60, [] { FAIL(); }), std::bad_alloc);
 }
 
 TEST(ErrorStream, IsCapturedForAWhile) {

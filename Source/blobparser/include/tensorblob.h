@@ -53,7 +53,7 @@ typedef uint32_t __bp_result_t;
 #define BP_BUFFER_RESERVED 5u            /* size only, 0 */
 #define BP_BUFFER_PROFILING 6u           /* size only */
 #define BP_BUFFER_KERNEL_DATA 7u
-#define BP_BUFFER_PATCH_TABLE 8u /* address-patch entries of 64 bytes, from a bp_buffer_info_t */
+#define BP_BUFFER_PATCH_TABLE 8u /* bp_address_patch_entry_t records, from a bp_buffer_info_t */
 
 typedef struct bp_blob_desc_t {
     const void *data;
@@ -87,6 +87,24 @@ typedef struct bp_buffer_info_io_t {
     uint64_t profiling;
     uint64_t kernel_data;
 } bp_buffer_info_io_t;
+
+/* A place that needs the address of the buffer src0_handle plus src0_offset. It lies in the image, with `op`
+ * 5 in the kernel data. The operations 6 and 7 are for operands of element-wise tasks, whose registers hold
+ * the lower of two addresses and their distance. */
+typedef struct bp_address_patch_entry_t {
+    int64_t dst_offset;
+    uint64_t src0_handle;
+    uint64_t src0_offset; /* for the tiles' memory, bits 21 and up name the tiles */
+    uint64_t src1_handle; /* 0, like the next field */
+    uint64_t src1_offset;
+    uint32_t op;
+    uint8_t attr0;
+    uint8_t attr1; /* 1: an address of the image's own arrays */
+    uint16_t reserved0;
+    uint64_t mask; /* of the address bits that the place takes */
+    uint32_t size; /* of the place: 4 or 8 */
+    uint32_t reserved1;
+} bp_address_patch_entry_t;
 
 /* Names fill their field with zeros; one of 256 bytes has no terminating zero. */
 typedef struct bp_tensor_desc_t {
@@ -133,20 +151,10 @@ typedef struct bp_merge_output_t {
     uint32_t *kernel_data_size;
 } bp_merge_output_t;
 
-#ifdef __cplusplus
-namespace bp {
-class parser_t;
-using blob_desc_t = ::bp_blob_desc_t;
-using buffer_info_t = ::bp_buffer_info_t;
-using buffer_info_io_t = ::bp_buffer_info_io_t;
-using tensor_desc_t = ::bp_tensor_desc_t;
-using merge_item_t = ::bp_merge_item_t;
-using merge_output_t = ::bp_merge_output_t;
-} // namespace bp
-typedef bp::parser_t bp_parser_t;
-extern "C" {
-#else
 typedef struct bp_parser_t bp_parser_t;
+
+#ifdef __cplusplus
+extern "C" {
 #endif
 
 /* On failure *out isn't written. */

@@ -1,6 +1,6 @@
 #include "standins/tools/native/assembly.h"
 
-#include "standins/tools/native/names.h"
+#include "standins/codegen/names.h"
 
 #include <map>
 #include <stdexcept>
@@ -26,6 +26,14 @@ T check(llvm::Expected<T> value) {
 
 std::string number(uint64_t value) {
     return std::to_string(value);
+}
+
+// Whether the four bytes at the place say where a call, a jump or a conditional jump goes.
+bool isBranch(std::string_view code, uint32_t place) {
+    const auto byte = [&](uint32_t back) {
+        return static_cast<uint8_t>(place < back ? 0 : code[place - back]);
+    };
+    return byte(1) == 0xE8 || byte(1) == 0xE9 || (byte(2) == 0x0F && byte(1) >> 4 == 8);
 }
 
 class Writer {
@@ -75,7 +83,7 @@ private:
         std::multimap<uint32_t, std::string> labels;
         for (const Symbol &symbol : symbols_)
             if (symbol.st_shndx == index && symbol.getBinding() != llvm::ELF::STB_LOCAL)
-                labels.emplace(symbol.st_value, safeName(nameOf(symbol)));
+                labels.emplace(symbol.st_value, nameOf(symbol));
 
         std::string bytes(section.sh_size, '\0');
         if (section.sh_type != llvm::ELF::SHT_NOBITS) {
@@ -84,7 +92,8 @@ private:
         }
         // References as words of the text, by their place.
         std::map<uint32_t, std::string> words;
-        std::map<uint32_t, uint32_t> jumps;
+        // Where a jump stands, by its target.
+        std::map<std::string, uint32_t> jumps;
         for (const Relocation &relocation : relocations_[index])
             resolve(relocation, bytes, words, jumps);
 
@@ -110,7 +119,7 @@ private:
     }
 
     void resolve(const Relocation &relocation, std::string &bytes, std::map<uint32_t, std::string> &words,
-                 std::map<uint32_t, uint32_t> &jumps) {
+                 std::map<std::string, uint32_t> &jumps) {
         const uint32_t place = relocation.r_offset;
         const uint32_t symbol = relocation.getSymbol(false);
         switch (relocation.getType(false)) {
@@ -121,11 +130,14 @@ private:
             return;
         case llvm::ELF::R_X86_64_PC32:
         case llvm::ELF::R_X86_64_PLT32: {
-            // Only calls are relative. The assembler knows absolute words alone, so they go through a jump at
-            // the end of their section: mov r11d, address; jmp r11.
-            auto [jump, isNew] = jumps.try_emplace(symbol, static_cast<uint32_t>(bytes.size()));
+            if (!isBranch(bytes, place))
+                throw std::runtime_error("a relative reference that is no call");
+            // The assembler knows absolute words alone, so calls go through a jump at the end of their
+            // section: mov r11d, address; jmp r11.
+            const std::string called = target(symbols_[symbol], relocation.r_addend + 4);
+            auto [jump, isNew] = jumps.try_emplace(called, static_cast<uint32_t>(bytes.size()));
             if (isNew) {
-                words[jump->second + 2] = target(symbols_[symbol], relocation.r_addend + 4);
+                words[jump->second + 2] = called;
                 bytes += std::string("\x41\xBB\0\0\0\0\x41\xFF\xE3", 9);
             }
             const uint32_t distance = jump->second - (place + 4);
@@ -139,7 +151,7 @@ private:
 
     std::string target(const Symbol &symbol, int64_t addend) {
         if (symbol.st_shndx == llvm::ELF::SHN_UNDEF)
-            return safeName(nameOf(symbol)) + "+" + std::to_string(addend);
+            return codegen::safeName(nameOf(symbol)) + "+" + std::to_string(addend);
         return labelOf(symbol.st_shndx) + "+" + std::to_string(symbol.st_value + addend);
     }
 

@@ -2,11 +2,11 @@
 #include "standins/codegen/codegen.h"
 #include "standins/codegen/core_operations.h"
 #include "standins/tools/native/assembly.h"
+#include "standins/tools/native/context.h"
 #include "standins/tools/native/llvm_life.h"
 #include "standins/tools/native/results.h"
 
 #include <llvm/Bitcode/BitcodeReader.h>
-#include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
 
 namespace {
@@ -15,13 +15,15 @@ const native::LlvmLife llvmLife;
 native::Results results;
 
 std::string compile(llvm::StringRef bitcode) {
-    llvm::LLVMContext context;
+    native::Context context;
     llvm::Expected<std::unique_ptr<llvm::Module>> module =
         llvm::parseBitcodeFile(llvm::MemoryBufferRef(bitcode, "shader"), context);
     if (!module)
         throw std::runtime_error(llvm::toString(module.takeError()));
     codegen::defineCoreOperations(**module);
-    return native::writeAssembly(codegen::compileToObject(**module));
+    const std::string object = codegen::compileToObject(**module);
+    context.check();
+    return native::writeAssembly(object);
 }
 
 void give(const std::string &result, char **data, size_t *size) {

@@ -1,7 +1,7 @@
 // Stands in for the VEXLA linker: runs the linker of this machine with the same arguments and scripts.
 #include "platform/process.h"
 #include "platform/program.h"
-#include "standins/tools/native/names.h"
+#include "standins/codegen/names.h"
 #include "standins/tools/native/results.h"
 #include "zqvfcl/ToolArguments.h"
 
@@ -97,10 +97,11 @@ std::string link(int argc, const char **argv, const LinkInput &input) {
     const TemporaryFolder folder;
     std::vector<std::string> arguments;
     for (int i = 1; i < argc; ++i) {
-        const bool isEntry = std::strcmp(argv[i - 1], "-e") == 0;
-        arguments.push_back(isEntry ? native::safeName(argv[i]) : argv[i]);
+        arguments.push_back(argv[i]);
+        if (arguments.back() == "-e" && i + 1 < argc)
+            arguments.push_back(codegen::symbolName(argv[++i]));
     }
-    for (const char *argument : {"--threads=1", "-m", "elf32_x86_64", "-T"})
+    for (const char *argument : {"--threads=1", "--fatal-warnings", "-m", "elf32_x86_64", "-T"})
         arguments.push_back(argument);
     arguments.push_back(folder.write("script", makeNativeScript({input.script, input.scriptSize})));
 

@@ -1,11 +1,11 @@
 // Stands in for the whole-function vectoriser: it decides for a width of one thread, whatever the shader.
+#include "standins/tools/native/context.h"
 #include "standins/tools/native/llvm_life.h"
 #include "standins/tools/native/results.h"
 
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/IR/Constants.h>
-#include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
 
 namespace {
@@ -32,7 +32,7 @@ void setNumber(llvm::Function &function, const char *name, uint32_t value) {
 TOOL_EXPORT bool runDxilSpreelPass(const char *input, size_t inputLength, char **output,
                                    size_t *outputLength) {
     try {
-        llvm::LLVMContext context;
+        native::Context context;
         llvm::Expected<std::unique_ptr<llvm::Module>> module =
             llvm::parseBitcodeFile(llvm::MemoryBufferRef({input, inputLength}, "shader"), context);
         if (!module) {
@@ -47,6 +47,7 @@ TOOL_EXPORT bool runDxilSpreelPass(const char *input, size_t inputLength, char *
         llvm::SmallVector<char, 0> bitcode;
         llvm::raw_svector_ostream stream(bitcode);
         llvm::WriteBitcodeToFile(**module, stream);
+        context.check();
         const std::string &result = results.keep(std::string(bitcode.data(), bitcode.size()));
         *output = const_cast<char *>(result.data());
         *outputLength = result.size();

@@ -25,8 +25,8 @@ NOP 9
    CHECK-NEXT: V3.13 is already written at this cycle by LSU1.CP.32 at line [[#@LINE-7]].
 */
 
-/* Elements of different widths meet where they have bytes in common. */
-LSU0.CP.128 V1.0, V2.0 || LSU1.CP.32 V1.3, I3
+/* Elements of different widths meet where they have bytes in common, however their numbers are written. */
+LSU0.CP.128 V1.0, V2.0 || LSU1.CP.32 V1.0x3, I3
 NOP 9
 LSU0.CP.128 V1.0, V2.0 || LSU1.CP.32 V1.4, I3
 NOP 9

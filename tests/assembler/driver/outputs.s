@@ -19,6 +19,21 @@ RUN: not orvaAsm --cv 6540xx a.s -o link.o
 RUN: echo bogus >> in.o && not orvaAsm --cv 6540xx in.o
 RUN: cmp a.s %s && cmp b.s %s && grep -q bogus in.o
 
+Neither is any other file that the run reads, by whatever name and for whichever input.
+RUN: mkdir reads && cp a.s reads && cd reads && echo '.incbin "blob.o"' >> a.s && echo '.include "x.inc"' > b.s
+RUN: cp b.s c.s && echo bogus >> c.s
+RUN: cp a.s blob.s && echo blob > blob.o && echo .code .text > x.inc && ln -s x.inc y.o && ln x.inc z.o && cp -r . ../copy
+RUN: not orvaAsm --cv 6540xx blob.s 2>&1 | FileCheck %s --check-prefix=READ
+READ: ERROR: Cannot create the <blob.o> file
+RUN: not orvaAsm --cv 6540xx b.s -o x.inc
+RUN: not orvaAsm --cv 6540xx c.s -o x.inc
+RUN: not orvaAsm --cv 6540xx b.s -o y.o
+RUN: not orvaAsm --cv 6540xx b.s -o ../reads/z.o
+RUN: not orvaAsm --cv 6540xx - -o a.s < a.s
+RUN: not orvaAsm --cv 6540xx - -o /dev/stdin < a.s
+RUN: not orvaAsm --cv 6540xx a.s b.s -o:x.inc -o:b.o && rm b.o
+RUN: diff -r . ../copy && cd ..
+
 An object that can't be written whole is gone; a device stays.
 RUN: not orvaAsm --cv 6540xx a.s -o /dev/full 2>&1 | FileCheck %s --check-prefix=FULL
 FULL: ERROR: Cannot create the </dev/full> file
@@ -29,6 +44,21 @@ A source with errors takes the last object with it, unless that is to be kept.
 RUN: echo bogus > bad.s && echo old > bad.o
 RUN: not orvaAsm --cv 6540xx --keepOutput bad.s && head -c 4 bad.o | grep -q ELF
 RUN: not orvaAsm --cv 6540xx bad.s && not test -e bad.o
+
+But not through a link.
+RUN: echo old > log && not orvaAsm --cv 6540xx bad.s -o /dev/stdout >> log && grep -q old log
+RUN: ln -s log bad.o && not orvaAsm --cv 6540xx bad.s && grep -q old log
+
+What can't be read is no empty source.
+RUN: not orvaAsm --cv 6540xx - -o dir.o < . 2>&1 | FileCheck %s --check-prefix=FOLDER
+FOLDER: ERROR: File <-> not found
+RUN: not test -e dir.o
+RUN: echo '.include "/proc/self/mem"' > mem.s && cp a.s bytes.s
+RUN: echo '.incbin "/proc/self/mem"' >> bytes.s && echo bogus >> bytes.s
+RUN: not orvaAsm --cv 6540xx mem.s bytes.s 2>&1 | FileCheck %s --check-prefix=UNREADABLE
+UNREADABLE: ERROR: File </proc/self/mem> not found in file <mem.s> at line 1
+UNREADABLE: ERROR: File <"/proc/self/mem"> not found in file <bytes.s> at line
+UNREADABLE: ERROR: Invalid operation "bogus"
 
 RUN: ln -s circle circle
 RUN: not orvaAsm --cv 6540xx missing.s out circle a.s 2>&1 | FileCheck %s --check-prefix=INPUTS

@@ -21,6 +21,8 @@ public:
         : random_(seed), module_(module), ir_(module.getContext()), function_(module.getFunction("main")) {}
 
     void run(uint32_t resultAddress) {
+        for (uint32_t count = pick(4); count > 0; --count)
+            defineHelper();
         ir_.SetInsertPoint(llvm::BasicBlock::Create(module_.getContext(), "", function_));
         declareVariables();
         exit_ = newBlock();
@@ -38,6 +40,29 @@ private:
     llvm::BasicBlock *newBlock() { return llvm::BasicBlock::Create(module_.getContext(), "", function_); }
     llvm::Value *get(Variable variable) { return ir_.CreateLoad(variable->getAllocatedType(), variable); }
     llvm::Value *toInt(llvm::Value *value) { return ir_.CreateZExtOrTrunc(value, ir_.getInt32Ty()); }
+
+    // A function that stays one, with a sum of its own. Some call the ones before.
+    void defineHelper() {
+        llvm::Type *type = ir_.getInt32Ty();
+        llvm::Function *helper =
+            llvm::Function::Create(llvm::FunctionType::get(type, {type, type}, false),
+                                   llvm::GlobalValue::InternalLinkage, "helper", module_);
+        helper->addFnAttr(llvm::Attribute::NoInline);
+        helper->addFnAttr(llvm::Attribute::NoUnwind);
+        helper->addFnAttr(llvm::Attribute::ReadNone);
+        ir_.SetInsertPoint(llvm::BasicBlock::Create(module_.getContext(), "", helper));
+        llvm::Value *result = ir_.CreateAdd(helper->getArg(0), ir_.getInt32(pick(1000)));
+        for (uint32_t steps = 1 + pick(3); steps > 0; --steps)
+            result = combine(result, helper->getArg(1));
+        if (!helpers_.empty() && pick(2))
+            result = callHelper(result, helper->getArg(0));
+        ir_.CreateRet(result);
+        helpers_.push_back(helper);
+    }
+
+    llvm::Value *callHelper(llvm::Value *first, llvm::Value *second) {
+        return ir_.CreateCall(helpers_[pick(static_cast<uint32_t>(helpers_.size()))], {first, second});
+    }
 
     void declareVariables() {
         const auto declare = [&](std::vector<Variable> &list, llvm::Type *type) {
@@ -110,6 +135,10 @@ private:
             return ir_.CreateLoad(ir_.getInt32Ty(), element(uniformValue()));
         case 3:
             return ir_.CreateExtractElement(get(vector_), pick(4));
+        case 4:
+            if (!helpers_.empty())
+                return callHelper(toInt(get(varying_[pick(5)])), uniformValue());
+            [[fallthrough]];
         default:
             return toInt(get(varying_[pick(5)]));
         }
@@ -288,6 +317,7 @@ private:
     llvm::Module &module_;
     llvm::IRBuilder<> ir_;
     llvm::Function *function_;
+    std::vector<llvm::Function *> helpers_;
     std::vector<Variable> uniform_, varying_;
     Variable fuel_, real_, vector_, local_;
     llvm::Value *thread_ = nullptr;

@@ -4,6 +4,8 @@
 
 #include "dxil_common/Knobs.h"
 #include "standins/accelerator/accelerator.h"
+#include "standins/driver/loaded_kernel.h"
+#include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"
 
 #include <llvm/IR/Verifier.h>
@@ -54,6 +56,15 @@ protected:
         return textOf(*kernel);
     }
 
+    // By way of the library and its tools.
+    void runCompiled(uint32_t seed) {
+        llvm::LLVMContext context;
+        driver::Compiler compiler(3);
+        const driver::Kernel kernel = compiler.compile({dxil::makeProgramPart(*make(context, seed)), {}});
+        std::ranges::fill(results, 0xDDDDDDDD);
+        driver::LoadedKernel(kernel, {}).run(randomGroups, 2);
+    }
+
     accelerator::Memory memory{1 << 20};
     std::span<uint32_t> results = memory.array<uint32_t>(threads * wordsPerThread);
 };
@@ -69,6 +80,10 @@ TEST_P(RandomSeed, EqualsNativeThreads) {
         runKernel(seed, splitBarriers);
         EXPECT_EQ(Words(results.begin(), results.end()), expected) << (splitBarriers ? "split barriers" : "");
     }
+    if (seed % 4 != 0) // the tools take longer than all the rest
+        return;
+    runCompiled(seed);
+    EXPECT_EQ(Words(results.begin(), results.end()), expected) << "compiled by the library";
 }
 
 // SHAPING_FIRST=1000 SHAPING_KERNELS=5000 runs other seeds and more of them.

@@ -1,6 +1,6 @@
-/* What the code generator calls for sine, cosine, exp2, log2 and remainder, and to make a half of a double.
- * The first are the processor's own functions of 80 bits, rounded once. Sine and cosine are good for
- * arguments up to 2^63. */
+/* What the compiler calls for sine, cosine, exp2, log2 and remainder, for what it makes of them (a tangent of a
+ * sine over a cosine, ldexp of an exp2 of a whole number), and to make a half of a double. All but the last are
+ * the processor's own functions of 80 bits, rounded once. Those of angles are good for arguments up to 2^63. */
 typedef long double real;
 
 static real sine(real x) {
@@ -10,6 +10,11 @@ static real sine(real x) {
 
 static real cosine(real x) {
     __asm__("fcos" : "+t"(x));
+    return x;
+}
+
+static real scale(real x, real exponent) {
+    __asm__("fscale" : "+t"(x) : "u"(exponent));
     return x;
 }
 
@@ -23,9 +28,7 @@ static real power(real x) {
     __asm__("frndint" : "+t"(whole));
     part = x - whole;
     __asm__("f2xm1" : "+t"(part));
-    part += 1;
-    __asm__("fscale" : "+t"(part) : "u"(whole));
-    return part;
+    return scale(part + 1, whole);
 }
 
 static real logarithm(real x) {
@@ -48,6 +51,12 @@ float sinf(float x) {
 float cosf(float x) {
     return cosine(x);
 }
+float tanf(float x) {
+    return sine(x) / cosine(x);
+}
+float ldexpf(float x, int exponent) {
+    return scale(x, exponent);
+}
 float exp2f(float x) {
     return power(x);
 }
@@ -63,6 +72,12 @@ double sin(double x) {
 }
 double cos(double x) {
     return cosine(x);
+}
+double tan(double x) {
+    return sine(x) / cosine(x);
+}
+double ldexp(double x, int exponent) {
+    return scale(x, exponent);
 }
 double exp2(double x) {
     return power(x);

@@ -1,4 +1,4 @@
-/* What the code generator calls to copy and to fill memory. Pointers have 32 bits, registers 64. */
+/* What the code generator calls to copy, to fill and to compare memory. Pointers have 32 bits, registers 64. */
 typedef __SIZE_TYPE__ size_t;
 typedef unsigned long long word;
 
@@ -26,4 +26,12 @@ void *memset(void *to, int value, size_t size) {
     word d = address(to), n = size;
     __asm__ volatile("rep stosb" : "+D"(d), "+c"(n) : "a"(value) : "memory");
     return to;
+}
+
+int memcmp(const void *first, const void *second, size_t size) {
+    const unsigned char *a = first, *b = second;
+    for (; size > 0; --size, ++a, ++b)
+        if (*a != *b)
+            return *a - *b;
+    return 0;
 }

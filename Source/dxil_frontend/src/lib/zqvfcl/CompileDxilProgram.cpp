@@ -2,6 +2,7 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/DumpDirectories.h"
+#include "platform/stack.h"
 #include "Source/common/word_hash.h"
 #include "zqvfcl/ToolPipeline.h"
 
@@ -44,6 +45,13 @@ std::filesystem::path makeBuildFolder() {
     return folder;
 }
 
+// LLVM, here and in the tools, follows chains of instructions by recursion. The host's threads may have 1 MiB
+// of stack, which a chain of two thousand uses up: it takes up to 1.5 kB for each, and each has 3 bytes or
+// more of bitcode.
+size_t stackSizeFor(llvm::StringRef bitcode) {
+    return (size_t{8} << 20) + 1024 * bitcode.size();
+}
+
 } // namespace
 
 uint64_t HashBitcodeWords(const void *words, uint32_t count) {
@@ -59,7 +67,11 @@ bool CompileDxilProgram(const VPU_PLATFORM_DESC &platform, const void *program, 
     const std::filesystem::path dumpBase = makeBuildFolder() / ("shader_" + std::to_string(hash));
 
     PipelineOutput output;
-    if (!RunToolPipeline(platform, dumpBase.string(), *bitcode, rootSignature, output))
+    bool isDone = false;
+    platform::callOnStack(stackSizeFor(*bitcode), [&] {
+        isDone = RunToolPipeline(platform, dumpBase.string(), *bitcode, rootSignature, output);
+    });
+    if (!isDone)
         return false;
 
     uint8_t *image = new uint8_t[output.image.size()];

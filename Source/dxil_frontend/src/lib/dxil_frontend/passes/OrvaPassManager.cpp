@@ -6,6 +6,7 @@
 
 #include <fstream>
 
+#include <llvm/Analysis/TargetLibraryInfo.h>
 #include <llvm/IR/Function.h>
 
 Dump::Dump(std::string path) : path_(std::move(path)), stream_(text_) {}
@@ -38,17 +39,29 @@ void addWithDump(Manager &manager, PassDumps &dumps, llvm::Pass *pass) {
         manager.Manager::add(printer);
 }
 
+// A shader may call its own functions, variables and entry like those of the C library. LLVM would take them
+// for these.
+llvm::Pass *noLibraryFunctions() {
+    llvm::TargetLibraryInfoImpl none;
+    none.disableAllFunctions();
+    return new llvm::TargetLibraryInfoWrapperPass(none);
+}
+
 } // namespace
 
 OrvaFunctionPassManager::OrvaFunctionPassManager(uint64_t dumpNumber, llvm::Function &function)
     : FunctionPassManager(function.getParent()),
-      dumps_(PlexJit::SafeFileName(function.getName()), dumpNumber) {}
+      dumps_(PlexJit::SafeFileName(function.getName()), dumpNumber) {
+    llvm::legacy::FunctionPassManager::add(noLibraryFunctions());
+}
 
 void OrvaFunctionPassManager::add(llvm::Pass *pass) {
     addWithDump<llvm::legacy::FunctionPassManager>(*this, dumps_, pass);
 }
 
-OrvaModulePassManager::OrvaModulePassManager(uint64_t dumpNumber) : dumps_("Module", dumpNumber) {}
+OrvaModulePassManager::OrvaModulePassManager(uint64_t dumpNumber) : dumps_("Module", dumpNumber) {
+    llvm::legacy::PassManager::add(noLibraryFunctions());
+}
 
 void OrvaModulePassManager::add(llvm::Pass *pass) {
     addWithDump<llvm::legacy::PassManager>(*this, dumps_, pass);

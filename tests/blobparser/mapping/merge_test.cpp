@@ -1,0 +1,356 @@
+// Several images in one: their order, their addresses and their patch tables.
+#include "support.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "device/image.h"
+#include "mapping/patch_table.h"
+
+namespace {
+
+using bp::JRP::AddressPatchEntry;
+
+// A network built to be merged.
+struct Item {
+    explicit Item(const std::string &text, uint64_t flags = BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS,
+                  const bp_buffer_info_t &handles = {})
+        : info(handles), parser(blobOf(text), BP_FLAG_JRP | flags), image(parser.filled(BP_BUFFER_INFERENCE)),
+          patches(parser.filled(BP_BUFFER_PATCH_TABLE, &info)),
+          kernelData(parser.filled(BP_BUFFER_KERNEL_DATA)), patchesSize(patches.size()),
+          kernelDataSize(kernelData.size()) {}
+
+    bp_merge_item_t get() const {
+        bp_merge_item_t item = {};
+        item.inference = image.data();
+        item.patch_table = patches.data();
+        item.patch_table_size = &patchesSize;
+        item.kernel_data = kernelData.data();
+        item.kernel_data_size = &kernelDataSize;
+        return item;
+    }
+
+    bp_buffer_info_t info;
+    Parser parser;
+    Buffer image;
+    Buffer patches;
+    Buffer kernelData;
+    uint32_t patchesSize;
+    uint32_t kernelDataSize;
+};
+
+struct Merged {
+    explicit Merged(const std::vector<bp_merge_item_t> &items, uint32_t missing = 0,
+                    uint64_t kernelDataHandle = 0xD) {
+        bp_merge_output_t output = {};
+        output.inference_handle = 0x1;
+        output.kernel_data_handle = kernelDataHandle;
+        output.inference_size = &sizes[0];
+        output.patch_table_size = &sizes[1];
+        output.kernel_data_size = &sizes[2];
+        result = bpParserMergeInferences(items.data(), items.size(), &output);
+        if (result)
+            return;
+        sizes[1] -= missing;
+        image = Buffer(sizes[0], 0xEE);
+        patches = Buffer(sizes[1], 0xEE);
+        kernelData = Buffer(sizes[2], 0xEE);
+        output.inference = image.data();
+        output.patch_table = patches.data();
+        output.kernel_data = kernelData.data();
+        result = bpParserMergeInferences(items.data(), items.size(), &output);
+        EXPECT_TRUE(image.guardsHold() && patches.guardsHold() && kernelData.guardsHold());
+    }
+    template <typename Record>
+    Record record(const nn::ArrayReference &array, uint64_t index) const {
+        return image.at<Record>(array.address - reinterpret_cast<uint64_t>(image.data()) +
+                                index * sizeof(Record));
+    }
+    nn::MappedInference mapped() const { return image.at<nn::MappedInference>(384); }
+    AddressPatchEntry patch(size_t index) const { return patches.at<AddressPatchEntry>(index * 64); }
+
+    uint32_t sizes[3] = {};
+    uint32_t result;
+    Buffer image{0};
+    Buffer patches{0};
+    Buffer kernelData{0};
+};
+
+TEST(Merge, NineImagesRunOneAfterAnother) {
+    const Item item(minimalNetwork);
+    ASSERT_EQ(item.patches.size(), (11u + 8) * 64);
+    const Merged merged(std::vector<bp_merge_item_t>(9, item.get()));
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.sizes[0], 384u + 960 + 2688 + 9 * 64 + 9 * 128 + 128);
+    EXPECT_EQ(merged.sizes[1], (9 * 11 + 8) * 64u);
+
+    const auto head = merged.image.at<nn::HostParsedInference>(0);
+    EXPECT_EQ(head.resources.nn_barriers_, 8);
+    EXPECT_EQ(head.resources.nn_slice_count_, 2);
+    EXPECT_EQ(head.metrics.freq_base, 100u);
+    const nn::MappedInference mapped = merged.mapped();
+    for (int k = 0; k < 9; k++) {
+        const uint64_t waits = k ? 1 << (k - 1) % 8 : 0;
+        const uint64_t posts = 1 << k % 8;
+        const auto barrier = merged.record<nn::BarrierConfig>(mapped.barrier_configs, k);
+        EXPECT_EQ(barrier.real_id_, k % 8);
+        EXPECT_EQ(barrier.next_same_id_, k == 0 ? 8 : -1);
+        EXPECT_EQ(barrier.producer_count_, 2); // a variant and a transfer
+        EXPECT_EQ(barrier.consumer_count_, k < 8 ? 2 : 0);
+
+        const auto variant = merged.record<nn::dpu_runtime::DPUVariant>(mapped.variants, k);
+        EXPECT_EQ(variant.invariant_index_, k);
+        EXPECT_EQ(variant.invariant_, 0x2E00C400u + k * 296);
+        EXPECT_EQ(variant.weight_table_offset_, 0xFFABCDEFu);
+
+        const auto invariant = merged.record<nn::DPUInvariant>(mapped.invariants, k);
+        EXPECT_EQ(invariant.barriers_.wait_mask_, waits);
+        EXPECT_EQ(invariant.barriers_.post_mask_, posts);
+        EXPECT_EQ(invariant.barriers_.group_, k ? 1 : 0);
+        EXPECT_EQ(invariant.barriers_.mask_, waits);
+        EXPECT_EQ(invariant.barriers_sched.start_after_, k + 1);
+        EXPECT_EQ(invariant.registers_.act_offset[0], 0xFFABCDEFu);
+        EXPECT_EQ(invariant.registers_.base_adr[0], 0xFFABCDEFu);
+        EXPECT_EQ(invariant.registers_.base_adr[1], 0xFFABCDEFu);
+
+        const auto task = merged.record<nn::DMATask>(mapped.dmaTasks_[0], k);
+        EXPECT_EQ(task.transaction_.barriers.prod_mask, posts);
+        EXPECT_EQ(task.transaction_.barriers.cons_mask, waits);
+        EXPECT_EQ(task.transaction_.src, 0xFEDCBAFFFFABCDEFu);
+        EXPECT_EQ(task.transaction_.link_address, k < 8 ? 0x2E004400u + (k + 1) * 128 : 0);
+    }
+    // The first item's weight table offset comes first, the image's own addresses last.
+    EXPECT_EQ(merged.patch(0).dst_offset,
+              static_cast<int64_t>(mapped.variants.address - reinterpret_cast<uint64_t>(merged.image.data()) +
+                                   0x34));
+    EXPECT_EQ(merged.patch(9 * 11).dst_offset, 0x150);
+    EXPECT_EQ(merged.patch(9 * 11).src0_offset, 384u);
+    EXPECT_EQ(merged.patch(9 * 11).attr1, 1);
+    EXPECT_EQ(merged.patch(9 * 11).mask, ~0ull);
+    EXPECT_EQ(merged.patch(9 * 11 + 7).src0_handle, 0x1u);
+}
+
+TEST(Merge, KernelsMoveWithTheirData) {
+    const Item item(
+        with(kernelNetwork,
+             "number: 2, stacks.2: {locale: GFEmbeddedKernel}, stacks.3: {locale: GFEmbeddedKernel}"));
+    bp_merge_item_t get = item.get();
+    get.input_arg_patches = get.output_arg_patches = 1;
+    const Merged merged({get, get});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.sizes[2], 8192u);
+    EXPECT_EQ(std::memcmp(merged.kernelData.data() + 4096, item.kernelData.data(), item.kernelData.size()),
+              0);
+    const nn::MappedInference mapped = merged.mapped();
+    const auto invocation = merged.record<nn::ActKernelInvocation>(mapped.act_kernel_invocations, 1);
+    EXPECT_EQ(invocation.invo_index, 1u);
+    EXPECT_EQ(invocation.kernel_range_index, 1u);
+    EXPECT_EQ(invocation.range_, 0x2E00E900u + 24);
+    // Transfers of the second item come first, then its kernel's places, then those in the kernel data.
+    std::vector<AddressPatchEntry> arguments;
+    for (size_t i = 0; i < merged.sizes[1] / 64; i++)
+        if (merged.patch(i).op == bp::JRP::patch_op_kernel_args)
+            arguments.push_back(merged.patch(i));
+    ASSERT_EQ(arguments.size(), 4u);
+    EXPECT_EQ(arguments[0].dst_offset, 3200 + 8);
+    EXPECT_EQ(arguments[3].dst_offset, 4096 + 3200 + 8 + 36);
+
+    bp_merge_item_t without = get;
+    without.kernel_data = nullptr;
+    const Merged cleared({without, get});
+    EXPECT_EQ(Bytes(cleared.kernelData.data(), cleared.kernelData.data() + item.kernelDataSize),
+              Bytes(item.kernelDataSize));
+
+    get.output_arg_patches = 2; // the item has only two such entries in all
+    EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+}
+
+// Without entries for the image's own arrays a table doesn't say which of the others name the kernel data:
+// those of a kernel's places do.
+TEST(Merge, KernelsMoveWithoutEntriesForTheArrays) {
+    Item item(kernelNetwork);
+    auto *patches = reinterpret_cast<AddressPatchEntry *>(item.patches.data());
+    const auto end = std::remove_if(patches, patches + item.patches.size() / 64,
+                                    [](const AddressPatchEntry &patch) { return patch.attr1; });
+    item.patchesSize = (end - patches) * 64;
+    const Merged merged({item.get(), item.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    const auto offsetsOf = [&](uint64_t invocation) {
+        const int64_t place =
+            merged.mapped().act_kernel_invocations.address - reinterpret_cast<uint64_t>(merged.image.data()) +
+            invocation * sizeof(nn::ActKernelInvocation) + offsetof(nn::ActKernelInvocation, kernel_args);
+        std::vector<uint64_t> offsets;
+        for (size_t i = 0; i < merged.patches.size() / 64; i++)
+            if (merged.patch(i).dst_offset == place && merged.patch(i).op == 0)
+                offsets.push_back(merged.patch(i).src0_offset);
+        return offsets;
+    };
+    ASSERT_FALSE(offsetsOf(0).empty());
+    EXPECT_EQ(offsetsOf(1).front(), offsetsOf(0).front() + 4096);
+}
+
+// With addresses for handles a patched place has to hold what the network's own image would have there, were
+// it built for its part of the merged kernel data.
+TEST(Merge, UnlikeNetworksKeepTheirOwnAddresses) {
+    const std::string networks[] = {
+        kernelNetwork, minimalNetwork,
+        with(
+            kernelNetwork,
+            "number: 2, kernel_data.1: " + partOf(kernelNetwork, "kernel_data.3") +
+                ", stacks.1: {locale: VPU_DDR_Heap}, stacks.2: {locale: GFEmbeddedKernel, locale_offset: 4}, "
+                "stacks.3: {locale: VPU_DDR_Heap, data_offset: 128}, data_window.locale_offset: 0, "
+                "kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
+                "content.3.task.kernel.kernel_text.locale_offset: 2, "
+                // A transfer from the kernel data.
+                "content.5.task.src: {locale: GFEmbeddedKernel, locale_index: [3]}")};
+    constexpr uint64_t kernelData = 0x40000000;
+    uint64_t addresses[3][2];
+    std::vector<std::unique_ptr<Item>> items;
+    std::vector<bp_merge_item_t> records;
+    for (uint64_t k = 0; k < 3; k++) {
+        addresses[k][0] = 0x50000000 + (k << 20);
+        addresses[k][1] = 0x60000000 + (k << 20);
+        bp_buffer_info_t info = {};
+        info.constants = 0x20000000 + (k << 20);
+        info.scratch = 0x30000000 + (k << 20);
+        info.inputs = &addresses[k][0];
+        info.outputs = &addresses[k][1];
+        info.kernel_data = 0x70000000 + (k << 20); // is replaced
+        items.push_back(std::make_unique<Item>(networks[k], BP_FLAG_PATCH_WEIGHTS, info));
+        records.push_back(items.back()->get());
+    }
+    Merged merged(records, 0, kernelData);
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    for (size_t i = 0; i < merged.patches.size() / 64; i++) {
+        const AddressPatchEntry patch = merged.patch(i);
+        const uint64_t address = patch.src0_handle + patch.src0_offset;
+        if (patch.size && !patch.attr1)
+            std::memcpy(merged.image.data() + patch.dst_offset, &address, patch.size);
+    }
+
+    const nn::MappedInference mapped = merged.mapped();
+    uint64_t tasks = 0;
+    uint64_t invocations = 0;
+    uint64_t offset = kernelData;
+    for (const auto &item : items) {
+        const Parser parser(blobOf(networks[&item - items.data()]), BP_FLAG_JRP);
+        bp_buffer_info_t info = item->info;
+        info.kernel_data = offset;
+        const Buffer alone = parser.filled(BP_BUFFER_INFERENCE, &info);
+        const auto own = alone.at<nn::MappedInference>(384);
+        for (uint64_t i = 0; i < own.dmaTasks_[0].count; i++) {
+            const auto task =
+                alone.at<nn::DMATask>(own.dmaTasks_[0].address + i * sizeof(nn::DMATask)).transaction_;
+            const auto mergedTask = merged.record<nn::DMATask>(mapped.dmaTasks_[0], tasks++).transaction_;
+            EXPECT_EQ(mergedTask.src, task.src) << tasks;
+            EXPECT_EQ(mergedTask.dst, task.dst) << tasks;
+        }
+        if (own.act_kernel_invocations.count) {
+            const auto range = alone.at<nn::ActKernelRange>(own.actKRanges.address);
+            const auto invocation = alone.at<nn::ActKernelInvocation>(own.act_kernel_invocations.address);
+            const auto mergedInvocation =
+                merged.record<nn::ActKernelInvocation>(mapped.act_kernel_invocations, invocations);
+            EXPECT_EQ(merged.record<nn::ActKernelRange>(mapped.actKRanges, invocations++).text_window_base,
+                      range.text_window_base);
+            EXPECT_EQ(mergedInvocation.kernel_args, invocation.kernel_args);
+            EXPECT_EQ(mergedInvocation.data_window_base, invocation.data_window_base);
+            EXPECT_EQ(mergedInvocation.perf_packet_out, offset + 256);
+        }
+        if (item == items.back()) {
+            EXPECT_EQ(mapped.vqxRtConfigs_.act_rt_window_base, own.vqxRtConfigs_.act_rt_window_base);
+            for (int i = 0; i < 4; i++)
+                EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[i], own.vqxRtConfigs_.stack_frames[i]) << i;
+        }
+        offset += (item->kernelDataSize + 4095) / 4096 * 4096;
+    }
+    EXPECT_EQ(invocations, 2u);
+    const auto registers = merged.record<nn::DPUInvariant>(mapped.invariants, 0).registers_;
+    EXPECT_EQ(registers.wt_offset, 0x20100000u); // the second network's constants
+    EXPECT_EQ(registers.weight_start, 0x20101000u);
+}
+
+// Such a network's table has every place twice, those in the kernel data with the same offsets.
+TEST(Merge, KernelsOfNetworksWithOneSlice) {
+    const Item item(kernelNetwork);
+    bp_merge_item_t get = item.get();
+    get.input_arg_patches = get.output_arg_patches = 2;
+    const Merged merged({get, get});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    std::vector<int64_t> places;
+    for (size_t i = 0; i < merged.sizes[1] / 64; i++)
+        if (merged.patch(i).op == bp::JRP::patch_op_kernel_args)
+            places.push_back(merged.patch(i).dst_offset);
+    const int64_t first = 3200 + 8;
+    EXPECT_EQ(places, (std::vector<int64_t>{first, first, first + 36, first + 36, first + 4096, first + 4096,
+                                            first + 4132, first + 4132}));
+}
+
+TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
+    const Item item(
+        with(minimalNetwork, "content.1.task.decompress: 1, content.3: {task_type: dma, task: {port: 1}}"));
+    const Merged merged({item.get(), item.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    const nn::MappedInference mapped = merged.mapped();
+    const auto task = merged.record<nn::DMATask>(mapped.dmaTasks_[0], 1).transaction_;
+    EXPECT_EQ(task.barriers1d.prod_mask, 2u);
+    EXPECT_EQ(task.barriers1d.cons_mask, 1u);
+    EXPECT_EQ(task.barriers.prod_mask, 0u);
+    ASSERT_EQ(mapped.dmaTasks_[1].count, 2u);
+    const auto unused = merged.record<nn::DMATask>(mapped.dmaTasks_[1], 1);
+    const nn::DMATask zero = {};
+    EXPECT_EQ(std::memcmp(&unused, &zero, sizeof(zero)), 0);
+}
+
+TEST(Merge, MetricsAndRuntime) {
+    const Item first(minimalNetwork);
+    const Item second(with(minimalNetwork, "freq_base: 7"));
+    const Merged merged({first.get(), second.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.image.at<nn::HostParsedInference>(0).metrics.freq_base, 100u);
+    // Without kernels there is no runtime, whatever was in the caller's buffer before.
+    const nn::ActRuntimeConfig none = {};
+    const nn::ActRuntimeConfig runtime = merged.mapped().vqxRtConfigs_;
+    EXPECT_EQ(std::memcmp(&runtime, &none, sizeof(none)), 0);
+}
+
+TEST(Merge, FixedAddressesStay) {
+    const Item item(minimalNetwork, 0); // its places aren't marked
+    const Merged merged({item.get()});
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    EXPECT_EQ(merged.record<nn::DPUInvariant>(merged.mapped().invariants, 0).registers_.act_offset[0],
+              0x2E014000u);
+    ASSERT_EQ(merged.sizes[1], 9u * 64);
+    EXPECT_EQ(merged.patch(0).dst_offset, 0x150);
+    EXPECT_EQ(merged.patch(8).size, 0u); // left over
+}
+
+TEST(Merge, WrongArguments) {
+    const Item item(minimalNetwork);
+    EXPECT_EQ(bpParserMergeInferences(nullptr, 0, nullptr), BP_RESULT_ERROR_INVALID_ARGUMENT);
+    bp_merge_output_t output = {};
+    EXPECT_EQ(bpParserMergeInferences(nullptr, 0, &output), BP_RESULT_ERROR_INVALID_ARGUMENT);
+    const Merged shortTable({item.get()}, 64);
+    EXPECT_EQ(shortTable.result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+    EXPECT_EQ(shortTable.image.at<uint8_t>(0), 0xEE);
+    // An entry for each place more than once: more of them than the table's size says for one copy of two.
+    Item crowded(minimalNetwork);
+    for (size_t i = 0; i < crowded.patches.size(); i += 64) {
+        auto *entry = reinterpret_cast<AddressPatchEntry *>(crowded.patches.data() + i);
+        if (!entry->attr1)
+            entry->dst_offset = 0x540 + 0x5C;
+    }
+    EXPECT_EQ(Merged({crowded.get()}).result, BP_RESULT_SUCCESS);
+    reinterpret_cast<nn::HostParsedInference *>(crowded.image.data())->mapped_inference_count = 2;
+    EXPECT_EQ(Merged({crowded.get()}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+    reinterpret_cast<nn::HostParsedInference *>(crowded.image.data())->mapped_inference_count = 0;
+    EXPECT_EQ(Merged({crowded.get()}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+
+    Item placed(minimalNetwork);
+    placed.info.inference = 0x10000000;
+    placed.image = placed.parser.filled(BP_BUFFER_INFERENCE, &placed.info);
+    EXPECT_EQ(Merged({placed.get()}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
+}
+
+} // namespace
