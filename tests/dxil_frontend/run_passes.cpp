@@ -6,7 +6,7 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Knobs.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 #include "dxil_frontend/spreel/SpreelGlue.h"
 
 #include <llvm/IR/LegacyPassManager.h>

@@ -3,7 +3,7 @@
 #include "dxil_common/Knobs.h"
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/shaping/Cost.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"
 

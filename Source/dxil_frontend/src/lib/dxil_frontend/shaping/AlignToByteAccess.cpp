@@ -1,7 +1,7 @@
 // Lets every load and store assume no alignment at all.
 
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 #include <llvm/IR/InstIterator.h>
 

@@ -16,7 +16,7 @@
 #include "dxil_frontend/shaping/Continuations.h"
 #include "dxil_frontend/shaping/Cost.h"
 #include "dxil_frontend/shaping/KernelFrame.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 #include "dxil_frontend/shaping/SpillArea.h"
 
 #include <cstdio>

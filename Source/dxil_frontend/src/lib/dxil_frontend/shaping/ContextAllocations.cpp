@@ -7,7 +7,7 @@
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/passes/PassRegistration.h"
 #include "dxil_frontend/shaping/KernelFrame.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 #include <llvm/IR/InstIterator.h>
 #include <llvm/Support/MathExtras.h>

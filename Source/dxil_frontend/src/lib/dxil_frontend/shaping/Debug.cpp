@@ -4,7 +4,7 @@
 #include "dxil_common/Dumps.h"
 #include "dxil_common/Knobs.h"
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 #include <iostream>
 

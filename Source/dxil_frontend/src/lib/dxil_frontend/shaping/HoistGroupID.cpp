@@ -4,7 +4,7 @@
 #include "dxil_common/Dumps.h"
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 #include <llvm/Analysis/LoopInfo.h>
 #include <llvm/IR/CFG.h>

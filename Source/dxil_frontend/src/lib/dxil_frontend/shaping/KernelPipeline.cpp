@@ -9,7 +9,7 @@
 #include "dxil_frontend/passes/LoweringReport.h"
 #include "dxil_frontend/passes/OrvaPassManager.h"
 #include "dxil_frontend/passes/OrvaTTIImpl.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 #include <llvm/ADT/StringExtras.h>
 #include <llvm/Transforms/InstCombine/InstCombine.h>

@@ -4,7 +4,7 @@
 #include "dxil_common/Payload.h"
 #include "dxil_frontend/passes/PassRegistration.h"
 #include "dxil_frontend/shaping/KernelFrame.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 namespace llvm {
 

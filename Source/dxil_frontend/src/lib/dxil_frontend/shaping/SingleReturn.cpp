@@ -9,7 +9,7 @@
 
 #include "dxil_common/Dumps.h"
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 #include "dxil_frontend/shaping/Uniform.h"
 
 namespace PlexJit {

@@ -2,7 +2,7 @@
 
 #include "dxil_common/Markers.h"
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 #include "dxil_frontend/shaping/SpillArea.h"
 
 namespace PlexJit {

@@ -11,7 +11,7 @@
 #include "dxil_frontend/shaping/StaticVariables.h"
 
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 #include <stdexcept>
 

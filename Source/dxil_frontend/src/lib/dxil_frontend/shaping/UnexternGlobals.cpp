@@ -6,7 +6,7 @@
 //     @shared = addrspace(3) global [64 x i32] undef
 
 #include "dxil_frontend/passes/PassRegistration.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 
 namespace PlexJit {
 

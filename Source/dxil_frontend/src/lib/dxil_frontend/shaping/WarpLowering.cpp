@@ -12,7 +12,7 @@
 #include "dxil_common/ReportAssert.h"
 #include "dxil_frontend/passes/PassRegistration.h"
 #include "dxil_frontend/shaping/KernelFrame.h"
-#include "dxil_frontend/shaping/KernelShaping.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 #include "dxil_frontend/shaping/SpillArea.h"
 
 #include <stdexcept>
