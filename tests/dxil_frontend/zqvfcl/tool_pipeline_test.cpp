@@ -23,6 +23,8 @@
 #include <fstream>
 #include <future>
 #include <gmock/gmock.h>
+#include <llvm/IR/InstIterator.h>
+#include <llvm/IR/Instructions.h>
 #include <llvm/IR/ValueHandle.h>
 #include <llvm/Pass.h>
 #include <random>
@@ -234,6 +236,29 @@ TEST_F(ToolPipeline, KnowsTheGenerations) {
         EXPECT_EQ(messages, "Source/dxil_frontend/src/lib/zqvfcl/OrvaToolsCompilePipeline(349): ASSERT: \n"
                             "\tOrvaToolsArch\n\tUnknown/unsupported product family\n");
     }
+}
+
+// The program counts on 32 bits for each 16-bit value, the device gives it 16.
+TEST_F(ToolPipeline, PromisesOnlyTheAlignmentOfTheDevice) {
+    std::string text = shader;
+    text.replace(text.find("ret void"), 8, R"(
+        %half = load half, half addrspace(3)* getelementptr ([2 x half], [2 x half] addrspace(3)* @halves, i32 0, i32 1), align 4
+        store volatile half %half, half addrspace(3)* getelementptr ([2 x half], [2 x half] addrspace(3)* @halves, i32 0, i32 1), align 4
+        ret void)");
+    text += "@halves = external addrspace(3) global [2 x half], align 4\n";
+    ASSERT_TRUE(compile(dxil::assembleProgram(text))) << messages;
+    LlvmStage ir;
+    const Call &compiling = *std::ranges::find(notes.calls, "orvaCompile", &Call::tool);
+    ASSERT_TRUE(ir.parse(compiling.inputs[0]));
+    size_t accesses = 0;
+    for (llvm::Function &function : ir.module())
+        for (llvm::Instruction &instruction : llvm::instructions(function))
+            if (llvm::isa<llvm::LoadInst, llvm::StoreInst>(instruction) &&
+                llvm::getLoadStoreType(&instruction)->isHalfTy()) {
+                ++accesses;
+                EXPECT_EQ(llvm::getLoadStoreAlignment(&instruction).value(), 2u);
+            }
+    EXPECT_EQ(accesses, 2u);
 }
 
 TEST_F(ToolPipeline, ChecksTheProgramPart) {

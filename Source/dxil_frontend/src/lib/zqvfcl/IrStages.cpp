@@ -9,7 +9,10 @@
 #include "zqvfcl/LlvmStage.h"
 #include "zqvfcl/ToolDll.h"
 
+#include <algorithm>
 #include <iostream>
+
+#include <llvm/IR/InstIterator.h>
 
 namespace {
 
@@ -31,6 +34,21 @@ bool callVectoriser(llvm::StringRef input, StageOutput &output) {
     return true;
 }
 
+// In its own layout a shader with types of minimum precision has 32 bits for each of its 16-bit values. On
+// the device they lie side by side: a compiler that is promised the old alignment may read more than one.
+void limitAlignment(llvm::Function &function) {
+    const auto limit = [](auto &access, llvm::Type *type) {
+        if (type->getScalarSizeInBits() == 16)
+            access.setAlignment(std::min(access.getAlign(), llvm::Align(2)));
+    };
+    for (llvm::Instruction &instruction : llvm::instructions(function)) {
+        if (auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction))
+            limit(*load, load->getType());
+        else if (auto *store = llvm::dyn_cast<llvm::StoreInst>(&instruction))
+            limit(*store, store->getValueOperand()->getType());
+    }
+}
+
 } // namespace
 
 bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
@@ -43,8 +61,10 @@ bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
         return false;
     }
     // Before the vectoriser and the passes around it can build on them.
-    for (llvm::Function &function : ir.module())
+    for (llvm::Function &function : ir.module()) {
         RestrictFastMath(function);
+        limitAlignment(function);
+    }
     ir.writeBitcode(output);
     return !ir.hasFailed();
 }
