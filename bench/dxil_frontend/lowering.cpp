@@ -1,7 +1,7 @@
 // How much of a compile the lowering takes, on a shader of 2,000 operations. The rest is LLVM's passes, the
 // kernel shaping, and the outside compiler's work, which the code generator of the stand-ins does here.
 
-#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "standins/codegen/codegen.h"
 #include "standins/dxil/program.h"
 
@@ -72,8 +72,8 @@ void compile(benchmark::State &state) {
         const auto middle = Clock::now();
         second.runOnModule(*again);
         const auto shaped = Clock::now();
-        if (!second.failure().empty())
-            return state.SkipWithError(second.failure().c_str());
+        if (!second.Failure().empty())
+            return state.SkipWithError(second.Failure().c_str());
         benchmark::DoNotOptimize(codegen::compileToObject(*again));
         const auto end = Clock::now();
         lowering += middle - start;

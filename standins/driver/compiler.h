@@ -2,7 +2,7 @@
 
 #include "platform/library.h"
 #include "standins/driver/shader.h"
-#include "zqvfcl/zqvfcl64.h"
+#include "zqvfcl64.h"
 
 namespace driver {
 

@@ -1,7 +1,7 @@
 #include "standins/driver/shader.h"
 
-#include "dxil_frontend/DxilMetadata.h"
-#include "dxil_frontend/DxilOpcode.h"
+#include "dxil_frontend/dxil/DxilMetadata.h"
+#include "dxil_frontend/dxil/DxilOpcode.h"
 #include "standins/dxil/program.h"
 
 #include <set>

@@ -1,5 +1,6 @@
 #include "standins/dxil/program.h"
 
+#include <cstdint>
 #include <stdexcept>
 
 #include <llvm/AsmParser/Parser.h>
@@ -11,6 +12,20 @@
 #include <llvm/Support/SourceMgr.h>
 
 namespace dxil {
+
+std::string makeProgramPart(const std::string &bitcode) {
+    constexpr uint32_t computeShader = 5;
+    constexpr uint32_t magic = 0x4C495844; // "DXIL"
+    constexpr uint32_t bitcodeOffset = 16; // counted from the magic
+    const auto bitcodeSize = static_cast<uint32_t>(bitcode.size());
+    const uint32_t sizeInWords = (24 + bitcodeSize + 3) / 4;
+    const uint32_t header[] = {
+        computeShader << 16 | 0x60, sizeInWords, magic, 0x100, bitcodeOffset, bitcodeSize};
+    std::string program(reinterpret_cast<const char *>(header), sizeof header);
+    program += bitcode;
+    program.resize(size_t{4} * sizeInWords);
+    return program;
+}
 
 std::string makeProgramPart(const llvm::Module &shader) {
     std::string bitcode;

@@ -1,8 +1,9 @@
 #pragma once
 
+// An option or a knob that a test sets is as before when the setting goes.
+
 #include <utility>
 
-// An option or a knob that a test sets is as before when the setting goes.
 template <typename T>
 class Setting {
 public:

@@ -1,4 +1,6 @@
-#include "dxil_frontend/LoweringReport.h"
+// Buffers: where they are bound, and what each access reads and writes.
+
+#include "dxil_frontend/passes/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,6 @@
-#include "dxil_frontend/LoweringReport.h"
+// The operations that compute, each run on the accelerator.
+
+#include "dxil_frontend/passes/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>

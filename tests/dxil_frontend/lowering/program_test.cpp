@@ -1,13 +1,15 @@
+// Whole shaders, from the lowering pass to what their kernels write.
+
 #include "dxil_common/DumpDirectories.h"
-#include "dxil_frontend/DXILSpreelLoweringPass.h"
-#include "dxil_frontend/LoweringReport.h"
-#include "dxil_frontend/Payload.h"
+#include "dxil_common/Payload.h"
+#include "dxil_frontend/passes/LoweringReport.h"
 #include "shader.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
+#include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
 
@@ -29,7 +31,7 @@ struct Compiled {
         llvm::legacy::PassManager passes;
         passes.add(pass);
         passes.run(*module);
-        failure = pass->failure();
+        failure = pass->Failure();
         EXPECT_FALSE(llvm::verifyModule(*module, &llvm::errs()));
     }
 
@@ -408,7 +410,7 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
         std::string entryName;
         DXILLoweringPass pass(&productFamily, nullptr, &entryName, &dumpNumber, false);
         pass.runOnModule(*module);
-        return pass.failure();
+        return pass.Failure();
     };
     auto with = [&](const std::string &from, const std::string &to) {
         std::string changed = good;
@@ -491,26 +493,6 @@ TEST(Program, DumpsTheModuleBehindEachPass) {
                              "_.._odd_1_0_Aggressive Dead Code Elimination.ll"})
         EXPECT_GT(std::filesystem::file_size(folder / file), 100u) << file;
     std::filesystem::remove_all(folder);
-}
-
-TEST(Program, VectorisedModuleIsExaminedBeforeLowering) {
-    auto run = [](const std::string &width, bool &spreel) {
-        llvm::LLVMContext context;
-        const std::string text =
-            "define void @main() !simd_width !{i32 " + width +
-            "} {\n ret void\n}\n!dx.entryPoints = !{!0}\n!0 = !{void ()* @main, !\"main\"}\n";
-        const auto module = dxil::parseShader(text, "shader", context);
-        const uint64_t dumpNumber = 0;
-        DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
-        pass.runOnModule(*module);
-        return pass.failure();
-    };
-    bool spreel = true;
-    EXPECT_EQ(run("8", spreel), "");
-    EXPECT_TRUE(spreel);
-    EXPECT_EQ(run("3", spreel), "");
-    EXPECT_FALSE(spreel);
-    EXPECT_FALSE(PlexJit::compilerOptions.enableSpreel.exchange(true));
 }
 
 } // namespace

@@ -1,8 +1,10 @@
 #pragma once
 
+// What the tests of the lowering make shaders, their buffers and their root signatures with.
+
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/ProcessRootSignature.h"
-#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "standins/accelerator/accelerator.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"

@@ -1,7 +1,7 @@
 #include "kernel.h"
 
 #include "dxil_common/CompilerOptions.h"
-#include "dxil_frontend/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"
 
@@ -36,8 +36,8 @@ void compileKernel(llvm::Module &shader, bool splitBarriers) {
     DXILLoweringPass pass(&productFamily, &layout, &entryName, &dumpNumber, true);
     const Setting barrierPass(PlexJit::compilerOptions.useSplitBarriers, splitBarriers);
     pass.runOnModule(shader);
-    if (!pass.failure().empty())
-        throw std::runtime_error(pass.failure());
+    if (!pass.Failure().empty())
+        throw std::runtime_error(pass.Failure());
     std::string errors;
     llvm::raw_string_ostream out(errors);
     if (llvm::verifyModule(shader, &out))

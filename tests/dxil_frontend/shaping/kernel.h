@@ -1,5 +1,7 @@
 #pragma once
 
+// Shaders as kernels, and as what their kernels have to equal: native threads.
+
 #include "standins/accelerator/image.h"
 
 #include <llvm/IR/Module.h>

@@ -1,3 +1,5 @@
+// Runs a shader on a native thread for each of its own.
+
 #include "kernel.h"
 
 #include <llvm/Bitcode/BitcodeReader.h>

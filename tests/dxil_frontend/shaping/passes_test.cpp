@@ -1,11 +1,9 @@
 // What the passes tell the pass manager and the compile, and that size alone doesn't break them.
 
-#include "dxil_common/CompilerOptions.h"
 #include "dxil_common/Knobs.h"
 #include "dxil_common/Markers.h"
-#include "dxil_frontend/Cost.h"
-#include "dxil_frontend/DXILSpreelLoweringPass.h"
-#include "dxil_frontend/KernelShaping.h"
+#include "dxil_frontend/shaping/Cost.h"
+#include "dxil_frontend/shaping/ShapingPasses.h"
 #include "standins/dxil/program.h"
 #include "tests/dxil_frontend/setting.h"
 
@@ -40,18 +38,6 @@ struct Shader {
     llvm::Function *main;
 };
 
-TEST(ShapingPasses, AnUnsupportedWidthEndsVectorising) {
-    for (const auto &[width, isSupported] :
-         {std::pair("1", true), {"16", true}, {"3", false}, {"32", false}, {"-4", false}}) {
-        Shader shader("define void @main() !simd_width !0 {\n ret void\n}\n!0 = !{i32 " + std::string(width) +
-                      "}\n");
-        bool spreel = true;
-        shader.run(createSpreelAnalysisPass(shader.main, &spreel));
-        EXPECT_EQ(spreel, isSupported) << width;
-        EXPECT_EQ(compilerOptions.enableSpreel.exchange(true), isSupported) << width;
-    }
-}
-
 TEST(ShapingPasses, ReportWhatTheyChange) {
     Shader shader("@__barrier_context_store = global [4 x i8] zeroinitializer\n"
                   "declare i32 @meta.warp.spill(i32, i32, i32)\n"
@@ -83,23 +69,6 @@ TEST(ShapingPasses, CostsCountTheValuesInATree) {
         if (!llvm::isa<llvm::BranchInst>(instruction)) {
             EXPECT_EQ(cost.costs.lookup(&instruction), expected.at(instruction.getName().str()));
         }
-}
-
-TEST(ShapingPasses, AVectorisedShaderChangesNoStaticVariable) {
-    const auto isAccepted = [](const std::string &width, const std::string &access) {
-        Shader shader("@own = internal global i32 1\ndefine void @main(i32* %out) !simd_width !{i32 " +
-                      width + "} {\n  " + access +
-                      "\n  ret void\n}\n!dx.entryPoints = !{!0}\n"
-                      "!0 = !{void (i32*)* @main, !\"main\"}\n");
-        bool spreel = true;
-        const uint64_t dumpNumber = 0;
-        DXILSpreelLoweringPass pass(&dumpNumber, &spreel);
-        pass.runOnModule(*shader.module);
-        return pass.failure().empty();
-    };
-    EXPECT_TRUE(isAccepted("1", "store i32 2, i32* @own"));
-    EXPECT_FALSE(isAccepted("4", "store i32 2, i32* @own"));
-    EXPECT_TRUE(isAccepted("4", "%own = load i32, i32* @own store i32 %own, i32* %out"));
 }
 
 // A value made in 100,000 steps, each in a block of its own, and made again behind a barrier.

@@ -1,5 +1,7 @@
 #pragma once
 
+// Shaders that a seed decides.
+
 #include "kernel.h"
 
 // What a random kernel writes: so many words for each thread, by the thread's number in the dispatch.

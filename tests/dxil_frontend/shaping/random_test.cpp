@@ -1,3 +1,5 @@
+// Random shaders, as kernels and on native threads.
+
 #include "random_kernel.h"
 
 #include "dxil_common/Knobs.h"

@@ -104,15 +104,15 @@ llvm::CallInst *Builder::MaskedLoad(llvm::Value *address, uint32_t alignment, ll
 
 llvm::CallInst *Builder::GatherFloat(llvm::Value *source, llvm::Value *base, llvm::Value *indexes,
                                      llvm::Value *mask, uint8_t scale) {
-    return gather(marker::gatherFloat, source, base, indexes, mask, scale);
+    return Gather(marker::gatherFloat, source, base, indexes, mask, scale);
 }
 
 llvm::CallInst *Builder::GatherDword(llvm::Value *source, llvm::Value *base, llvm::Value *indexes,
                                      llvm::Value *mask, uint8_t scale) {
-    return gather(marker::gatherDword, source, base, indexes, mask, scale);
+    return Gather(marker::gatherDword, source, base, indexes, mask, scale);
 }
 
-llvm::CallInst *Builder::gather(const char *marker, llvm::Value *source, llvm::Value *base,
+llvm::CallInst *Builder::Gather(const char *marker, llvm::Value *source, llvm::Value *base,
                                 llvm::Value *indexes, llvm::Value *mask, uint8_t scale) {
     llvm::Type *parameters[] = {source->getType(), base->getType(), indexes->getType(), mask->getType(),
                                 typeI8};

@@ -1,5 +1,7 @@
 #pragma once
 
+// The builder that the kernel-shaping passes emit through.
+
 #include "dxil_common/JitContext.h"
 
 #include <initializer_list>
@@ -9,8 +11,8 @@
 
 namespace PlexJit {
 
-// What every kernel-shaping pass emits through. It writes at the insertion point of the context's IR builder,
-// which each pass sets before it emits. The passes never own it. It offers more than today's passes use.
+// Writes at the insertion point of the context's IR builder, which each pass sets before it emits. The passes
+// never own it. It offers more than today's passes use.
 class Builder {
 public:
     explicit Builder(JitContext *context);
@@ -104,7 +106,7 @@ public:
     llvm::Type *typeSimd32I8;
 
 private:
-    llvm::CallInst *gather(const char *marker, llvm::Value *source, llvm::Value *base, llvm::Value *indexes,
+    llvm::CallInst *Gather(const char *marker, llvm::Value *source, llvm::Value *base, llvm::Value *indexes,
                            llvm::Value *mask, uint8_t scale);
 };
 

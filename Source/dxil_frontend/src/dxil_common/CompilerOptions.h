@@ -1,5 +1,8 @@
 #pragma once
 
+// What the compiler can be built to do otherwise. Nothing parses a command line for it: every option keeps
+// its default for the life of the process, except where a test sets one, and `enableSpreel`.
+
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -7,8 +10,6 @@
 
 namespace PlexJit {
 
-// What the compiler can be built to do otherwise. Nothing parses a command line for it: every option keeps
-// its default for the life of the process, except where a test sets one, and `enableSpreel`.
 struct CompilerOptions {
     // Linking and the outside compiler.
     bool simCompile = false;                      // load addresses of the simulator

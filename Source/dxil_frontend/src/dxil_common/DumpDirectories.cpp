@@ -10,23 +10,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A folder that is made once; creating and asking share one lock.
+// A folder that is made once. Asking holds the lock while it creates.
 struct SharedFolder {
-    std::mutex lock;
+    std::recursive_mutex lock;
     fs::path path;
 };
 
 SharedFolder vpuTempDir;
 SharedFolder processDumpDir;
-
-fs::path makeVpuTempDir() {
-    const fs::path temporary = platform::temporaryFolder();
-    const fs::path folder = temporary / "VPU";
-    std::error_code failed;
-    if (!fs::is_directory(folder, failed))
-        fs::create_directory(folder, failed);
-    return fs::is_directory(folder, failed) ? folder : temporary;
-}
 
 std::string processFolderName() {
     std::string program = platform::programName();
@@ -35,7 +26,27 @@ std::string processFolderName() {
     return program + "_" + std::to_string(static_cast<int32_t>(platform::processId()));
 }
 
-fs::path makeProcessDumpDir() {
+} // namespace
+
+fs::path CreateVpuTempDir() {
+    std::lock_guard guard(vpuTempDir.lock);
+    const fs::path temporary = platform::temporaryFolder();
+    const fs::path folder = temporary / "VPU";
+    std::error_code failed;
+    if (!fs::is_directory(folder, failed))
+        fs::create_directory(folder, failed);
+    return fs::is_directory(folder, failed) ? folder : temporary;
+}
+
+fs::path GetVpuTempDir() {
+    std::lock_guard guard(vpuTempDir.lock);
+    if (vpuTempDir.path.empty())
+        vpuTempDir.path = CreateVpuTempDir();
+    return vpuTempDir.path;
+}
+
+fs::path CreateProcessDumpDir() {
+    std::lock_guard guard(processDumpDir.lock);
     std::string name = processFolderName();
     for (unsigned tried = 1;; ++tried) {
         const fs::path folder = GetVpuTempDir() / name;
@@ -55,28 +66,9 @@ fs::path makeProcessDumpDir() {
     }
 }
 
-} // namespace
-
-fs::path CreateVpuTempDir() {
-    std::lock_guard guard(vpuTempDir.lock);
-    return makeVpuTempDir();
-}
-
-fs::path GetVpuTempDir() {
-    std::lock_guard guard(vpuTempDir.lock);
-    if (vpuTempDir.path.empty())
-        vpuTempDir.path = makeVpuTempDir();
-    return vpuTempDir.path;
-}
-
-fs::path CreateProcessDumpDir() {
-    std::lock_guard guard(processDumpDir.lock);
-    return makeProcessDumpDir();
-}
-
 fs::path GetProcessDumpDir(bool enabled) {
     std::lock_guard guard(processDumpDir.lock);
     if (enabled && processDumpDir.path.empty())
-        processDumpDir.path = makeProcessDumpDir();
+        processDumpDir.path = CreateProcessDumpDir();
     return processDumpDir.path;
 }

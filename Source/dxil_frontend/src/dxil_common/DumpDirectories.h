@@ -1,10 +1,10 @@
 #pragma once
 
-#include <filesystem>
-
 // Where the option `shaderDumpEnable` leaves its dumps, below the user's temporary folder: "VPU", and in it
-// one folder for each process. The Get functions settle on theirs at first use. The Create functions choose
-// again each time, and nobody remembers what. Any thread may ask.
+// one folder for each process. The Get functions create theirs at the first call and stay with it. The
+// Create functions choose anew each time. Any thread may ask.
+
+#include <filesystem>
 
 std::filesystem::path GetVpuTempDir();
 std::filesystem::path CreateVpuTempDir();

@@ -1,5 +1,7 @@
 #pragma once
 
+// Texts about a compile that only a person reads.
+
 #include <filesystem>
 #include <string>
 

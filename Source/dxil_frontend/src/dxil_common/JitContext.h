@@ -1,5 +1,7 @@
 #pragma once
 
+// What the passes over one module share.
+
 #include <array>
 #include <cstdint>
 #include <string>

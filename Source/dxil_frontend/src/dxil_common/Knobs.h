@@ -1,13 +1,14 @@
 #pragma once
 
+// Settings that come from environment variables of the same names. They are read once, while the library
+// loads.
+
 #include <cstdint>
 #include <filesystem>
 #include <string>
 
 namespace PlexJit {
 
-// Settings that come from environment variables of the same names. They are read once, while the library
-// loads.
 struct Knobs {
     bool KNOB_ENABLE_ASSERT_DIALOGS = true;
     bool KNOB_DUMP_SHADER_IR = false;

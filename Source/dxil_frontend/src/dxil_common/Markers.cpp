@@ -8,6 +8,10 @@
 
 namespace PlexJit {
 
+void MarkInvariant(llvm::LoadInst *load) {
+    load->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(load->getContext(), {}));
+}
+
 bool IsCallOf(const llvm::Instruction *instruction, llvm::StringRef namePrefix) {
     const auto *call = llvm::dyn_cast<llvm::CallInst>(instruction);
     const llvm::Function *callee = call ? call->getCalledFunction() : nullptr;

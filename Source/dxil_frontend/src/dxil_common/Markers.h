@@ -1,20 +1,21 @@
 #pragma once
 
+// What the passes leave in the IR for one another: calls of marker functions, numbers in metadata, named
+// globals.
+
 #include <cstdint>
 
 #include <llvm/ADT/StringRef.h>
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/Module.h>
 
-// What the passes leave in the IR for one another: calls of marker functions, numbers in metadata, named
-// globals.
 namespace PlexJit {
 
 // Marker functions: declarations that stand for an operation which a later pass lowers.
 namespace marker {
 inline constexpr char barrier[] = "meta.dx.op.barrier";       // void (i32 number, i8* continuation)
 inline constexpr char spill[] = "meta.warp.spill";            // i32 (value, i32 warp, i32 offset)
-inline constexpr char fill[] = "meta.warp.fill";              // value's type (i32 warp)
+inline constexpr char fill[] = "meta.warp.fill";              // value's type (i32 warp[, i32 offset])
 inline constexpr char contextAlloc[] = "meta.warp.ctxmalloc"; // pointer (i32 size, i32 warp, i32 alignment)
 inline constexpr char warpContext[] = "meta.warp.context";    // i8* (i32 warp)
 inline constexpr char scratchOffset[] = "meta.scratch.offset";
@@ -44,6 +45,9 @@ inline constexpr char simdDimension[] = "simd_dim"; // along which they are neig
 
 // On a load of the thread group's identifier: it may leave its loop.
 inline constexpr char hoistMe[] = "HoistMe";
+
+// Tells LLVM that nothing changes the loaded memory while the kernel runs.
+void MarkInvariant(llvm::LoadInst *load);
 
 // Constant globals with the size of a thread group.
 inline constexpr const char *groupSizeNames[] = {"ThreadGroupSize_X", "ThreadGroupSize_Y",

@@ -1,6 +1,8 @@
 #pragma once
 
-#include "dxil_common/RootSignatureDdi.h"
+// Lays out the root table, where a shader finds its resources, from the runtime's root signature.
+
+#include "zqvfcl64.h"
 
 #include <array>
 #include <cstdint>

@@ -1,3 +1,4 @@
+// Mends what LLVM does to the elements of vectors.
 #pragma once
 
 #include <llvm/IR/Module.h>

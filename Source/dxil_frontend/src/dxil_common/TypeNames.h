@@ -1,5 +1,7 @@
 #pragma once
 
+// Names for IR types.
+
 #include <string>
 
 #include <llvm/IR/Type.h>

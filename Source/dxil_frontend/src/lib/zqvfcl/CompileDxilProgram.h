@@ -1,6 +1,8 @@
 #pragma once
 
-#include "zqvfcl/zqvfcl64.h"
+// The compile core: from the program part of a shader container to a kernel's image.
+
+#include "zqvfcl64.h"
 
 // Compiles the program part of a shader container into the result. programSize: of the part in bytes, or 0 to
 // rely on the part's own header. False, or a std::exception, if the shader can't be compiled; the result is

@@ -1,5 +1,7 @@
 #pragma once
 
+// Reads the ELF image that the linker gives. It comes from outside, so it is checked.
+
 #include "Source/common/elf32.h"
 
 #include <cstddef>

@@ -1,10 +1,12 @@
+// The pipeline's stages that work on the module inside this library.
+
 #include "zqvfcl/ToolPipeline.h"
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/SmallElements.h"
-#include "dxil_frontend/DXILLoweringPass.h"
-#include "dxil_frontend/DXILSpreelLoweringPass.h"
-#include "dxil_frontend/FastMath.h"
+#include "dxil_frontend/lowering/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/FastMath.h"
+#include "dxil_frontend/spreel/DXILSpreelLoweringPass.h"
 #include "zqvfcl/LlvmStage.h"
 #include "zqvfcl/ToolDll.h"
 
@@ -77,7 +79,7 @@ bool RunSpreelStage(PipelineStage &stage, StageOutput &output) {
         return false;
     DXILSpreelLoweringPass *lowering = createDXILSpreelLoweringPass(&stage.dumpNumber, &stage.spreel);
     ir.run(lowering);
-    if (!lowering->failure().empty() || ir.hasFailed() || !stage.spreel)
+    if (!lowering->Failure().empty() || ir.hasFailed() || !stage.spreel)
         return false;
     ir.writeBitcode(output);
     return true;
@@ -95,8 +97,8 @@ bool RunLowerStage(PipelineStage &stage, StageOutput &output, RootSignatureOut *
                                                         rootSignature ? &rootSignature->layout : nullptr,
                                                         &entryName, &stage.dumpNumber, stage.spreel);
     ir.run(lowering);
-    if (!lowering->failure().empty()) {
-        std::cerr << lowering->failure() << std::endl;
+    if (!lowering->Failure().empty()) {
+        std::cerr << lowering->Failure() << std::endl;
         return false;
     }
     if (ir.hasFailed())

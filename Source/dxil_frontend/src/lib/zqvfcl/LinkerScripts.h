@@ -1,5 +1,7 @@
 #pragma once
 
+// The linker's two runs over a kernel, as scripts.
+
 #include <cstdint>
 #include <string>
 

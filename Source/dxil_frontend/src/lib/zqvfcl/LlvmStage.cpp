@@ -1,6 +1,6 @@
 #include "zqvfcl/LlvmStage.h"
 
-#include "dxil_frontend/LoweringReport.h"
+#include "dxil_frontend/passes/LoweringReport.h"
 
 #include <exception>
 #include <new>

@@ -1,5 +1,7 @@
 #pragma once
 
+// Holds a module while LLVM works on it, and keeps its errors from the host.
+
 #include <memory>
 #include <string>
 

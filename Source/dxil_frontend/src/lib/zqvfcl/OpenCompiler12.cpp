@@ -1,4 +1,6 @@
-#include "zqvfcl/zqvfcl64.h"
+// The library's export and the entries that it hands out. No exception crosses them.
+
+#include "zqvfcl64.h"
 
 #include "dxil_common/Knobs.h"
 #include "dxil_common/ProcessRootSignature.h"

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "zqvfcl/zqvfcl64.h"
+// What the tool libraries are told: their command lines and, for the linker, the records of its inputs and
+// its output.
+
+#include "zqvfcl64.h"
 
 #include <cstddef>
 #include <string>
 #include <vector>
-
-// What the tool libraries are told: their command lines and, for the linker, the records of its inputs and
-// its output.
 
 struct MemoryChunk {
     const char *data;

@@ -1,14 +1,14 @@
 #pragma once
 
+// The outside tool libraries. Each is loaded for the length of one pipeline stage and called through two
+// entries: one that works, and one that releases everything the library has returned.
+
 #include "platform/library.h"
 
 #include <cstddef>
 #include <filesystem>
 #include <mutex>
 #include <string>
-
-// The outside tool libraries. Each is loaded for the length of one pipeline stage and called through two
-// entries: one that works, and one that releases everything the library has returned.
 
 struct LinkInput;
 struct LinkOutput;

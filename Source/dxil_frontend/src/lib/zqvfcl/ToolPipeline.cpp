@@ -1,7 +1,7 @@
 #include "zqvfcl/ToolPipeline.h"
 
 #include "dxil_common/CompilerOptions.h"
-#include "dxil_frontend/Payload.h"
+#include "dxil_common/Payload.h"
 #include "zqvfcl/ElfImage.h"
 #include "zqvfcl/ToolArguments.h"
 

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "zqvfcl/zqvfcl64.h"
+// From the bitcode of one shader to the ELF image of its kernel: seven stages, each of which reads in memory
+// what the one before it wrote. Three work on the module inside this library, four call the outside tools.
+
+#include "zqvfcl64.h"
 
 #include <string>
 
 #include <llvm/ADT/SmallVector.h>
 #include <llvm/ADT/StringRef.h>
-
-// From the bitcode of one shader to the ELF image of its kernel: seven stages, each of which reads in memory
-// what the one before it wrote. Three work on the module inside this library, four call the outside tools.
 
 using StageOutput = llvm::SmallVector<char, 1024>;
 

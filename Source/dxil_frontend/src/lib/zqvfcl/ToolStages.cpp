@@ -1,3 +1,5 @@
+// The pipeline's stages that outside tools do: compiler, assembler and linker.
+
 #include "zqvfcl/ToolPipeline.h"
 
 #include "zqvfcl/LinkerScripts.h"

@@ -1,0 +1,28 @@
+#pragma once
+
+// A call of a DXIL operation. Operand 0 is its number, the rest are its arguments. Whatever isn't as the
+// operation wants it is a LoweringError.
+
+#include "dxil_frontend/dxil/DxilOpcode.h"
+
+#include <llvm/IR/Constants.h>
+#include <llvm/IR/Instructions.h>
+
+// Comes first: the functions below and their callers rely on it. Operations that aren't lowered pass.
+void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode);
+
+inline llvm::Value *Operand(const llvm::CallInst *call, unsigned index) {
+    return call->getArgOperand(index);
+}
+// A place or an index: an i32.
+llvm::Value *WordOperand(const llvm::CallInst *call, unsigned index);
+// One that has to be known when the shader is compiled.
+const llvm::ConstantInt *ConstantOperand(const llvm::CallInst *call, unsigned index);
+uint32_t ConstantOperand(const llvm::CallInst *call, unsigned index, uint32_t largest);
+
+// These operands have to be of one type, which is the result.
+llvm::Type *CheckFloats(const llvm::CallInst *call, unsigned first, unsigned count);
+llvm::Type *CheckIntegers(const llvm::CallInst *call, unsigned first, unsigned count);
+
+// Puts the value in the place of the call's result.
+void ReplaceResult(llvm::CallInst *call, llvm::Value *value);

@@ -1,0 +1,8 @@
+#pragma once
+
+// Takes back what the function's instructions promise too freely. The shaders' compilers mark nearly all of
+// them `fast`, although shaders mask with infinities and test for NaN. Doubles aren't rearranged either.
+
+#include <llvm/IR/Function.h>
+
+void RestrictFastMath(llvm::Function &function);

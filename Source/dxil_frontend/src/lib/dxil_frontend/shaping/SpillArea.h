@@ -1,0 +1,18 @@
+#pragma once
+
+// The spill area, where each warp keeps what it needs behind the next barrier.
+
+#include <cstdint>
+
+#include <llvm/IR/DataLayout.h>
+
+namespace PlexJit {
+
+inline constexpr char spillBufferName[] = "__barrier_context_store";
+
+// The bytes that a value takes in a warp's spill area. Whoever lays the area out or sizes it has to ask here.
+inline uint64_t SpillSize(const llvm::DataLayout &layout, llvm::Type *type) {
+    return layout.getTypeAllocSize(type);
+}
+
+} // namespace PlexJit

@@ -1,0 +1,2 @@
+/* The public header is C, and complete in itself. */
+#include "zqvfcl64.h"
