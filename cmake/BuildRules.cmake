@@ -36,6 +36,8 @@ if(EXISTS ${LLVM_FOLDER}/bin/ld.lld)
 endif()
 
 if(SANITIZE)
+  # The tests' preset sets intercept_tls_get_addr=0: where the sanitizer guesses at thread-local memory of loaded
+  # libraries, it can crash at a process's end.
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
 endif()
