@@ -83,6 +83,14 @@ PipeSignalHold::~PipeSignalHold() {
         pthread_sigmask(SIG_UNBLOCK, &pipe, nullptr);
 }
 
+CancellationHold::CancellationHold() {
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_);
+}
+
+CancellationHold::~CancellationHold() {
+    pthread_setcancelstate(before_, nullptr);
+}
+
 bool hasColours(std::FILE *stream) {
     return isatty(fileno(stream)) == 1;
 }

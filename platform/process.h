@@ -38,6 +38,19 @@ private:
     bool wasPending_;
 };
 
+// While it lives, nobody cancels this thread: a request waits. C++ code that catches everything would end the
+// process for one.
+class CancellationHold {
+public:
+    CancellationHold();
+    CancellationHold(const CancellationHold &) = delete;
+    CancellationHold &operator=(const CancellationHold &) = delete;
+    ~CancellationHold();
+
+private:
+    int before_;
+};
+
 // Whether text written to the stream may hold colour sequences.
 bool hasColours(std::FILE *stream);
 

@@ -370,6 +370,7 @@ TEST(Zqvfcl64, ServesUnusualHosts) {
              dup2(ends[1], STDERR_FILENO);
          }},
         {"standard error is full", [] { dup2(open("/dev/full", O_WRONLY), STDERR_FILENO); }},
+        {"the thread is to be cancelled", [] { pthread_cancel(pthread_self()); }},
     };
     const std::string program = debugProgram(logarithmOfZero);
     const std::string unsupported = unsupportedProgram();

@@ -57,6 +57,7 @@ private:
 // The border that no exception crosses: one gives its message and a false result.
 template <typename Work>
 bool guarded(Work work) {
+    const platform::CancellationHold hostCancelsLater;
     const UsualArithmetic arithmetic;
     const platform::PipeSignalHold reportsMayGoNowhere;
     try {
