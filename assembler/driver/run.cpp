@@ -8,9 +8,9 @@
 #include "assembler/driver/result_buffers.h"
 #include "assembler/messages/version.h"
 #include "assembler/object/elf_writer.h"
-#include "assembler/source/parser.h"
-#include "assembler/source/preprocessor.h"
-#include "assembler/source/source_reader.h"
+#include "assembler/parser/parser.h"
+#include "assembler/preprocessor/preprocessor.h"
+#include "assembler/reader/source_reader.h"
 #include "assembler/text/paths.h"
 
 #include <memory>

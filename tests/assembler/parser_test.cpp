@@ -1,6 +1,6 @@
 #include "assembler/chips/platform.h"
-#include "assembler/source/parser.h"
-#include "assembler/source/preprocessor.h"
+#include "assembler/parser/parser.h"
+#include "assembler/preprocessor/preprocessor.h"
 #include "tests/assembler/test_folder.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 #include "assembler/chips/platform.h"
-#include "assembler/source/preprocessor.h"
+#include "assembler/preprocessor/preprocessor.h"
 #include "tests/assembler/test_folder.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "assembler/source/symbol_definitions.h"
+#include "assembler/preprocessor/symbol_definitions.h"
 
 #include "assembler/text/tokens.h"
 

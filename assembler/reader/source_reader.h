@@ -3,8 +3,8 @@
 #pragma once
 
 #include "assembler/messages/log_context.h"
-#include "assembler/source/expansion_limits.h"
-#include "assembler/source/raw_text.h"
+#include "assembler/reader/expansion_limits.h"
+#include "assembler/reader/raw_text.h"
 #include "assembler/text/interned_string.h"
 #include "assembler/text/line_list.h"
 #include "platform/file.h"

@@ -1,6 +1,6 @@
-#include "assembler/source/source_reader.h"
+#include "assembler/reader/source_reader.h"
 
-#include "assembler/source/line_scanner.h"
+#include "assembler/reader/line_scanner.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 

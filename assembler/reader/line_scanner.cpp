@@ -1,4 +1,4 @@
-#include "assembler/source/line_scanner.h"
+#include "assembler/reader/line_scanner.h"
 
 #include "assembler/text/character_block.h"
 

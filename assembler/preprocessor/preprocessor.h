@@ -6,12 +6,12 @@
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
 #include "assembler/options.h"
-#include "assembler/source/conditionals.h"
-#include "assembler/source/expansion_limits.h"
-#include "assembler/source/macros.h"
-#include "assembler/source/preprocessor_directives.h"
-#include "assembler/source/source_reader.h"
-#include "assembler/source/symbol_definitions.h"
+#include "assembler/preprocessor/conditionals.h"
+#include "assembler/preprocessor/macros.h"
+#include "assembler/preprocessor/preprocessor_directives.h"
+#include "assembler/preprocessor/symbol_definitions.h"
+#include "assembler/reader/expansion_limits.h"
+#include "assembler/reader/source_reader.h"
 
 #include <optional>
 #include <string>

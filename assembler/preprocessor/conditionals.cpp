@@ -1,6 +1,6 @@
-#include "assembler/source/conditionals.h"
+#include "assembler/preprocessor/conditionals.h"
 
-#include "assembler/source/preprocessor.h"
+#include "assembler/preprocessor/preprocessor.h"
 #include "assembler/text/expressions.h"
 #include "assembler/text/tokens.h"
 

@@ -1,4 +1,4 @@
-#include "assembler/source/parser.h"
+#include "assembler/parser/parser.h"
 #include "assembler/text/expressions.h"
 
 #include <bit>

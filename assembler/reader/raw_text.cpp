@@ -1,4 +1,4 @@
-#include "assembler/source/raw_text.h"
+#include "assembler/reader/raw_text.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,6 +1,6 @@
-#include "assembler/source/preprocessor_directives.h"
+#include "assembler/preprocessor/preprocessor_directives.h"
 
-#include "assembler/source/name_table.h"
+#include "assembler/text/name_table.h"
 
 namespace {
 

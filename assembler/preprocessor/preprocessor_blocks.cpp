@@ -1,5 +1,5 @@
 // The preprocessor's directives that put lines into the source: .include, .rept and .irp.
-#include "assembler/source/preprocessor.h"
+#include "assembler/preprocessor/preprocessor.h"
 #include "assembler/text/expressions.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"

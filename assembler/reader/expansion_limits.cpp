@@ -1,4 +1,4 @@
-#include "assembler/source/expansion_limits.h"
+#include "assembler/reader/expansion_limits.h"
 
 #include <algorithm>
 

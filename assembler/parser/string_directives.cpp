@@ -1,5 +1,5 @@
 #include "assembler/object/bytes.h"
-#include "assembler/source/parser.h"
+#include "assembler/parser/parser.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 

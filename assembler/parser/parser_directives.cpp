@@ -1,6 +1,6 @@
-#include "assembler/source/parser_directives.h"
+#include "assembler/parser/parser_directives.h"
 
-#include "assembler/source/name_table.h"
+#include "assembler/text/name_table.h"
 
 namespace {
 

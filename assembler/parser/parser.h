@@ -7,9 +7,9 @@
 #include "assembler/messages/log_context.h"
 #include "assembler/object/object_file.h"
 #include "assembler/options.h"
-#include "assembler/source/parser_directives.h"
-#include "assembler/source/source_reader.h"
-#include "assembler/source/symbol_definitions.h"
+#include "assembler/parser/parser_directives.h"
+#include "assembler/preprocessor/symbol_definitions.h"
+#include "assembler/reader/source_reader.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/tokens.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "assembler/messages/log_context.h"
-#include "assembler/source/preprocessor_directives.h"
+#include "assembler/preprocessor/preprocessor_directives.h"
 #include "assembler/text/source_line.h"
 
 #include <string_view>

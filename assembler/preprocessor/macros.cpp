@@ -1,6 +1,6 @@
-#include "assembler/source/macros.h"
+#include "assembler/preprocessor/macros.h"
 
-#include "assembler/source/preprocessor.h"
+#include "assembler/preprocessor/preprocessor.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>

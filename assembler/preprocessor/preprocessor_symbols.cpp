@@ -1,5 +1,5 @@
 // The preprocessor's directives about symbols.
-#include "assembler/source/preprocessor.h"
+#include "assembler/preprocessor/preprocessor.h"
 #include "assembler/text/expressions.h"
 #include "assembler/text/predefined_symbols.h"
 #include "assembler/text/tokens.h"

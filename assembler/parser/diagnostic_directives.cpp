@@ -1,6 +1,6 @@
 // Directives that talk to the user, steer the diagnostics, or feed the predefined symbols.
 #include "assembler/messages/version.h"
-#include "assembler/source/parser.h"
+#include "assembler/parser/parser.h"
 #include "assembler/text/predefined_symbols.h"
 #include "assembler/text/tokens.h"
 #include "platform/process.h"

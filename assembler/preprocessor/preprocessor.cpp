@@ -1,4 +1,4 @@
-#include "assembler/source/preprocessor.h"
+#include "assembler/preprocessor/preprocessor.h"
 
 #include "assembler/text/tokens.h"
 
