@@ -2,13 +2,14 @@
 #pragma once
 
 #include "assembler/chips/chip_version.h"
-#include "assembler/chips/functional_units.h"
 #include "assembler/chips/special_registers.h"
 #include "assembler/tables/forms.h"
+#include "assembler/tables/functional_units.h"
 
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
 // Three widths in bits for each functional unit: those of its instructions with size codes 1, 2 and 3.
 using SlotWidthTable = std::array<int32_t, 3 * FunctionalUnitCount>;
@@ -36,3 +37,7 @@ struct AsmPlatform {
 };
 
 AsmPlatform makePlatform(const ChipVersion &chip, std::optional<int32_t> delaySlots = {});
+
+// Whether the text up to its first blank or comma, which registerText receives, names a register of the
+// platform or a part of one: I3, v3.L, V3.15.
+bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform);

@@ -9,8 +9,6 @@
 #include <string>
 #include <string_view>
 
-struct AsmPlatform;
-
 struct TokenDelimiters {
     // A token that begins with a double quote runs to the closing one and loses both; a backslash keeps the
     // character behind it from closing the token, and both stay.
@@ -98,10 +96,6 @@ inline bool isLabelDefinition(std::string_view text) {
 inline bool isDirective(std::string_view text) {
     return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
 }
-
-// Whether the text up to its first blank or comma, which registerText receives, names a register of the
-// platform or a part of one: I3, v3.L, V3.15.
-bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform);
 
 // 1 for a symbol and a number, 2 for two symbols, 0 for everything else.
 int classifySymbolExpression(std::string_view text);

@@ -1,8 +1,8 @@
 #include "make_tables.h"
 
 #include "arrays.h"
-#include "assembler/chips/functional_units.h"
 #include "assembler/tables/forms.h"
+#include "assembler/tables/functional_units.h"
 #include "assembler/text/operands.h"
 #include "data_file.h"
 
