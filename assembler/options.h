@@ -1,4 +1,4 @@
-// What the command line of one run asks for. Every room may read it, only the driver writes it.
+// What the command line of one run asks for. Every folder may read it, only the driver writes it.
 #pragma once
 
 #include "assembler/chips/chip_version.h"

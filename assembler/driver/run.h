@@ -6,6 +6,6 @@
 #include <span>
 
 // One run of the assembler on the arguments behind the program's name; what the other parameters and the
-// result mean stands in entry/orva_asm.h.
+// result mean stands in include/orva_asm.h.
 int32_t runAssembler(Log::LogContext &log, std::span<const char *const> arguments, const char *inText,
                      uint32_t inLen, const char **outData, uint64_t *outSize);

@@ -1,4 +1,4 @@
-#include "assembler/driver/entry/orva_asm.h"
+#include "assembler/include/orva_asm.h"
 
 #include "assembler/driver/result_buffers.h"
 #include "assembler/driver/run.h"
