@@ -84,7 +84,7 @@ struct Kalmira2Assembler::State {
     void emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast);
     void emitSingleNop(const SourceLocation &location, bool isLast);
     // Only the last bundle that the pending one makes can have to end on a boundary.
-    void write(const Bundle &bundle, bool isLast);
+    void emitBundle(const Bundle &bundle, bool isLast);
 
     Log::LogContext &log;
     const AsmPlatform &platform;
@@ -130,7 +130,7 @@ void Kalmira2Assembler::leaveSection() {
 
 void Kalmira2Assembler::finish() {
     leaveSection();
-    state_->writer.fillLabelFields();
+    state_->writer.patchLocalLabelFields();
 }
 
 void Kalmira2Assembler::addAlias(std::string_view target, std::string_view name, const SourceLine &line) {
@@ -270,12 +270,12 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
 
     const bool isData = section.kind == DataSection;
     const std::optional<uint32_t> elfSymbol =
-        object.defineSymbol(log, {.name = name,
-                                  .location = line.location(),
-                                  .value = object.location(),
-                                  .size = isData ? 4u : 0u,
-                                  .type = isData ? ObjectType : NoType,
-                                  .sectionIndex = object.currentSection});
+        object.defineObjectSymbol(log, {.name = name,
+                                        .location = line.location(),
+                                        .value = object.location(),
+                                        .size = isData ? 4u : 0u,
+                                        .type = isData ? ObjectType : NoType,
+                                        .sectionIndex = object.currentSection});
     aliases.labelDefined(name);
     if (elfSymbol && (isData || section.kind == NoBitsSection))
         ++object.dataLabelCount;
@@ -283,7 +283,7 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
         functionSymbols[object.currentSection].push_back(*elfSymbol);
     if (name.starts_with(".Lfunc_end"))
         endFunction();
-    if (object.isAtFunctionBegin(object.location()))
+    if (object.matchesCurrentSectionSymbol(object.location()))
         markFunction();
 }
 
@@ -362,7 +362,7 @@ void Kalmira2Assembler::State::encodeInstructions() {
     if (pending.classFlags & BranchWithDelaySlots)
         counters.startDelaySlots();
     if (bundle.instructionCount > 0)
-        write(bundle, true);
+        emitBundle(bundle, true);
 }
 
 void Kalmira2Assembler::State::analyze(const Bundle &bundle) {
@@ -438,7 +438,7 @@ void Kalmira2Assembler::State::emitNops(const SourceLocation &location, int64_t 
 void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32_t cycles, bool isLast) {
     Bundle run(location);
     run.nopCycles = cycles;
-    write(run, isLast);
+    emitBundle(run, isLast);
     counters.tick(cycles);
     counters.advance(cycles);
 }
@@ -446,12 +446,12 @@ void Kalmira2Assembler::State::emitNopRun(const SourceLocation &location, uint32
 void Kalmira2Assembler::State::emitSingleNop(const SourceLocation &location, bool isLast) {
     Bundle nop(location);
     nop.words.set(BRU, platform.nopEncoding);
-    write(nop, isLast);
+    emitBundle(nop, isLast);
     counters.tick(1);
     counters.advance(1);
 }
 
-void Kalmira2Assembler::State::write(const Bundle &bundle, bool isLast) {
+void Kalmira2Assembler::State::emitBundle(const Bundle &bundle, bool isLast) {
     if (pending.endsOnBoundary && isLast)
         writer.writeAligned(bundle, alignment);
     else

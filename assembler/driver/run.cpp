@@ -76,10 +76,10 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
     ObjectBytes bytes;
     if (input == "-" || canOpenFile(normalizeSeparators(input))) {
         ObjectFile object;
-        object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
+        object.asmFiles.addDebugFile(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
         if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
-            bytes = makeElfObject(log, object, input, platform, options);
+            bytes = writeElfObject(log, object, input, platform, options);
         outputs.protect(reader.openedFiles());
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));
@@ -118,7 +118,7 @@ std::string assembleMemory(Log::LogContext &log, std::string_view text, const As
     ObjectFile object;
     std::string bytes;
     if (reader.openBuffer(text.data(), text.size()) && assembleSource(log, reader, object, platform, options))
-        for (const std::vector<uint8_t> &piece : makeElfObject(log, object, "", platform, options))
+        for (const std::vector<uint8_t> &piece : writeElfObject(log, object, "", platform, options))
             bytes.append(piece.begin(), piece.end());
     return bytes;
 }

@@ -12,5 +12,5 @@
 using ObjectBytes = std::vector<std::vector<uint8_t>>;
 
 // Turns the object into an ELF32 file; what is wrong with it is reported. The object is used up.
-ObjectBytes makeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
-                          const AsmPlatform &platform, const AsmOptions &options);
+ObjectBytes writeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
+                           const AsmPlatform &platform, const AsmOptions &options);

@@ -91,7 +91,7 @@ void Parser::directiveFile(std::string_view operands, const SourceLine &line) {
         return log_.report(Log::ERR_UNASSIGNED_FILE_INDEX(location, next));
     if (number < next)
         return log_.report(Log::ERR_DUPLICTED_FILE_INDEX(location, number));
-    object_.files.add(directoryOf(path), fileNameOf(path));
+    object_.files.addDebugFile(directoryOf(path), fileNameOf(path));
     object_.addFileSymbol(path);
 }
 

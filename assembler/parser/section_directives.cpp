@@ -81,9 +81,9 @@ void Parser::leaveSection(const SourceLine &line) {
 
 void Parser::enterSection(std::string_view name, uint32_t kind, uint32_t flags) {
     section_.kind = kind;
-    uint32_t index = object_.findSection(name, kind);
+    uint32_t index = object_.findSectionByNameAndType(name, kind);
     if (index == 0) {
-        index = object_.addSection({.name = std::string(name), .type = kind, .flags = flags});
+        index = object_.createSection({.name = std::string(name), .type = kind, .flags = flags});
         assembler_.cancelBranchSize();
     }
     object_.enterSection(index);

@@ -11,7 +11,7 @@ constexpr TokenDelimiters nameDelimiters{", "};
 
 std::optional<uint32_t> Parser::declareSymbol(std::string_view name, SymbolType type,
                                               std::optional<uint8_t> binding, const SourceLine &line) {
-    return object_.defineSymbol(
+    return object_.defineObjectSymbol(
         log_, {.name = name, .location = line.location(), .type = type, .binding = binding});
 }
 
@@ -38,7 +38,7 @@ void Parser::directiveWeak(std::string_view operands, const SourceLine &line) {
     for (TokenIterator name = names.begin(); name != names.end(); name.next()) {
         if (name.token().empty())
             continue;
-        if (isDotLabelName(name.token()))
+        if (isHiddenLabelName(name.token()))
             return log_.report(Log::ERR_INVALID_WEAK_SYMBOL(line.location(), name.token()));
         if (const std::optional<uint32_t> index = object_.findSymbol(name.token()))
             object_.elfSymbols[*index].setBinding(WeakBinding);

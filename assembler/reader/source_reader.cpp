@@ -5,7 +5,7 @@
 #include "assembler/text/tokens.h"
 
 bool SourceReader::openFile(std::string_view name) {
-    InternedString file = names.intern(name);
+    InternedString file = names.internString(name);
     platform::InputFile input = open(file.text()).file;
     if (input.isOpen()) {
         RawText text(std::move(input));
@@ -24,7 +24,7 @@ bool SourceReader::openBuffer(const char *text, size_t length) {
 
 LineList SourceReader::readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location) {
     LineList included;
-    InternedString file = names.intern(name);
+    InternedString file = names.internString(name);
     auto [input, isCounted] = open(file.text());
     if (isCounted && !limits.allow(ExpansionLimits::fileCost(name), location))
         return included;

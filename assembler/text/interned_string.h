@@ -25,7 +25,7 @@ private:
 // The texts of one assembler run.
 class StringPool {
 public:
-    InternedString intern(std::string_view text) {
+    InternedString internString(std::string_view text) {
         return text.empty() ? InternedString() : InternedString(&*texts_.emplace(text).first);
     }
 

@@ -116,7 +116,7 @@ bool isLocalLabelName(std::string_view text) {
     return text.size() > 2 && text.starts_with(".L");
 }
 
-bool isDotLabelName(std::string_view text) {
+bool isHiddenLabelName(std::string_view text) {
     return text.size() > 2 && text[0] == '.' && (text[1] == 'L' || text[1] == 'I');
 }
 

@@ -32,7 +32,7 @@ public:
         log_.showAllWarnings = true;
         Section text;
         text.type = CodeSection;
-        object_.enterSection(object_.addSection(text));
+        object_.enterSection(object_.createSection(text));
         section_.kind = CodeSection;
     }
 
@@ -43,7 +43,7 @@ public:
         LineList list;
         uint32_t number = 0;
         for (std::string line; std::getline(lines, line);)
-            list.append(SourceLine(texts_.addLine(line), ++number, pool_.intern("a.s")));
+            list.append(SourceLine(texts_.addLine(line), ++number, pool_.internString("a.s")));
         while (!list.empty()) {
             SourceLine line = list.takeFront();
             const std::string_view text = line.text();
@@ -472,7 +472,7 @@ TEST(Code, CodeBehindALabelCanStall) {
         stalls.skip(test.nops);
         uint32_t offset = test.label;
         for (uint32_t bits : test.bits) {
-            stalls.check(log, place, offset, bits);
+            stalls.checkLabelStall(log, place, offset, bits);
             offset += bits / 8;
         }
         EXPECT_EQ(messages.str(), test.warnings);
