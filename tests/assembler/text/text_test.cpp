@@ -123,8 +123,10 @@ TEST(Numbers, LiteralsAndTheirKinds) {
     }
     for (const std::string_view text : {"", "0x", "0x1G", "-0x1", "0B", "0b102", "1e5", "12 ", "F16", "1.2.3",
                                         "1.0e60", "inf.", "18446744073709551616", "+-1", "."}) {
-        uint64_t value;
-        EXPECT_FALSE(parseUInt64(text, value)) << text;
+        uint64_t value = 7;
+        NumberType type = NumberType::F16;
+        EXPECT_FALSE(parseNumber(text, value, type)) << text;
+        EXPECT_TRUE(value == 7 && type == NumberType::F16) << text;
     }
 }
 
