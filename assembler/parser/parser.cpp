@@ -232,7 +232,7 @@ std::optional<std::string_view> Parser::evaluateGroups(std::string_view text, co
     if (!hasParentheses(text))
         return text;
     std::optional<std::string> evaluated = evaluateParenthesizedGroups(log_, text, line.location());
-    if (!evaluated || *evaluated == "ERROR")
+    if (!evaluated)
         return std::nullopt;
     evaluated_ = std::move(*evaluated);
     return evaluated_;

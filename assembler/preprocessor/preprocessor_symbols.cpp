@@ -56,12 +56,11 @@ void Preprocessor::defineSymbol(const SourceLine &line) {
         blank == std::string_view::npos ? operands : operands.substr(blank + 1), line.location());
     if (!value)
         return;
-    std::optional<std::string> evaluated;
+    std::string evaluated;
     if (hasParentheses(*value)) {
-        evaluated = evaluateParenthesizedGroups(log_, *value, line.location());
-        if (!evaluated)
-            return;
-        value = *evaluated;
+        // The symbol is defined in any case, so that its uses aren't reported as well.
+        evaluated = evaluateParenthesizedGroups(log_, *value, line.location()).value_or("ERROR");
+        value = evaluated;
     }
     if (checkSymbolText("Symbol name", name, line, true) &&
         checkSymbolText("Symbol value", *value, line, false))

@@ -118,7 +118,7 @@ TEST(Expressions, Groups) {
         {"4 + (2*3), (1<<4)", "4 + 6, 16", "4 + 6, 16", ""},
         {"((1+1))(2 - 4)", "2-2", "2-2", ""},
         {"x (1/0)", "x 0", "x 0", "Division by zero"},
-        {"x (abc) (2)", "ERROR", "x (abc) 2", "Invalid operator abc"},
+        {"x (abc) (2)", std::nullopt, "x (abc) 2", "Invalid operator abc"},
         {"x)", std::nullopt, std::nullopt, "Too many close parentheses x)"},
         {"a (b", std::nullopt, std::nullopt, "Too many open parentheses"},
     };
