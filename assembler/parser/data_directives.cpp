@@ -173,41 +173,33 @@ void Parser::writeReference(const DataItem &item, uint32_t width, const SourceLi
 }
 
 void Parser::directiveFloat32(std::string_view operands, const SourceLine &line) {
-    SourceLocation location = line.location();
-    if (operands.empty())
-        return log_.report(Log::ERR_EXPRESSION_NOT_DEFINED(location, firstWord(line.text())));
-    Tokenizer tokens(operands, operandDelimiters);
-    for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next()) {
-        uint32_t bits = 0;
-        NumberType type{};
-        if (!parseFloat32(token.token(), bits, type))
-            return log_.report(Log::ERR_INVALID_EXPRESSION(location));
-        if (!allowData(sizeof bits, bits == 0, line))
-            return;
-        if (type == NumberType::F16)
-            log_.report(Log::WARN_TYPE_MISMATCH(location, "F16", "F32"));
-        else if (isInteger(type))
-            log_.report(Log::WARN_CONVERSION_WITH_POSSIBLE_LOSS_OF_DATA(location, "longlong", "F32"));
-        appendValue(bits, sizeof bits);
-    }
+    writeFloats<uint32_t>(operands, parseFloat32, NumberType::F32, NumberType::F16, line);
 }
 
 void Parser::directiveFloat16(std::string_view operands, const SourceLine &line) {
+    writeFloats<uint16_t>(operands, parseHalf, NumberType::F16, NumberType::F32Suffix, line);
+}
+
+// A literal that says it is of the other type is converted, as is an integer, and both are told.
+template <typename Bits>
+void Parser::writeFloats(std::string_view operands, bool (*parse)(std::string_view, Bits &, NumberType &),
+                         NumberType own, NumberType other, const SourceLine &line) {
     SourceLocation location = line.location();
     if (operands.empty())
         return log_.report(Log::ERR_EXPRESSION_NOT_DEFINED(location, firstWord(line.text())));
     Tokenizer tokens(operands, operandDelimiters);
     for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next()) {
-        uint16_t bits = 0;
+        Bits bits = 0;
         NumberType type{};
-        if (!parseHalf(token.token(), bits, type))
+        if (!parse(token.token(), bits, type))
             return log_.report(Log::ERR_INVALID_EXPRESSION(location));
         if (!allowData(sizeof bits, bits == 0, line))
             return;
-        if (type == NumberType::F32Suffix)
-            log_.report(Log::WARN_TYPE_MISMATCH(location, "F32", "F16"));
+        if (type == other)
+            log_.report(Log::WARN_TYPE_MISMATCH(location, numberTypeName(other), numberTypeName(own)));
         else if (isInteger(type))
-            log_.report(Log::WARN_CONVERSION_WITH_POSSIBLE_LOSS_OF_DATA(location, "longlong", "F16"));
+            log_.report(
+                Log::WARN_CONVERSION_WITH_POSSIBLE_LOSS_OF_DATA(location, "longlong", numberTypeName(own)));
         appendValue(bits, sizeof bits);
     }
 }

@@ -109,6 +109,9 @@ private:
     void reportConversion(const Literal &literal, uint32_t width, const SourceLine &line);
     void directiveFloat32(std::string_view operands, const SourceLine &line);
     void directiveFloat16(std::string_view operands, const SourceLine &line);
+    template <typename Bits>
+    void writeFloats(std::string_view operands, bool (*parse)(std::string_view, Bits &, NumberType &),
+                     NumberType own, NumberType other, const SourceLine &line);
     void directiveBreak(const SourceLine &line);
     void directiveLabel(std::string_view operands, const SourceLine &line);
 
