@@ -17,6 +17,9 @@ using SlotWidthTable = std::array<int32_t, 3 * FunctionalUnitCount>;
 // The most delay slots that a run can ask for.
 inline constexpr int32_t MaximumDelaySlots = 11;
 
+// The target as the ELF header tells it.
+enum class ElfMachine : uint16_t { Sparc = 2, Arm = 40, RiscV = 243 };
+
 struct AsmPlatform {
     // The forms of the instructions, for tables::findForms.
     tables::FormTableId forms;
@@ -25,7 +28,7 @@ struct AsmPlatform {
 
     // The word of a NOP that the assembler puts in by itself.
     uint32_t nopEncoding = 7;
-    uint16_t elfMachine = 2;
+    ElfMachine elfMachine = ElfMachine::Sparc;
 
     int32_t maxRegisterNumber = 31;
     int32_t cfiRegisterLimit = 31; // a vector register's number in frame information lies so much higher

@@ -161,7 +161,7 @@ int32_t runAssembler(Log::LogContext &log, std::span<const char *const> argument
 
     options.noSlotAllPromo |= options.chipVersion->isKT7310();
     AsmPlatform platform = makePlatform(*options.chipVersion, options.forceDelaySlots);
-    platform.elfMachine = options.armTarget ? 40 : options.elfMachine;
+    platform.elfMachine = options.armTarget ? ElfMachine::Arm : options.elfMachine;
     if (inMemory) {
         std::string object = assembleMemory(log, {inText, inLen}, platform, options);
         *outSize = object.size();

@@ -164,9 +164,9 @@ std::vector<uint32_t> addSectionNameTable(ObjectFile &object) {
 
 // The bytes of all sections, which leave the object, between the file's header and the headers of the
 // sections.
-ObjectBytes layOut(ObjectFile &object, const std::vector<uint32_t> &nameOffsets, uint16_t machine) {
+ObjectBytes layOut(ObjectFile &object, const std::vector<uint32_t> &nameOffsets, ElfMachine machine) {
     ElfHeader header;
-    header.machine = machine;
+    header.machine = static_cast<uint16_t>(machine);
     header.sectionCount = static_cast<uint16_t>(object.sections.size());
     header.sectionNamesIndex = static_cast<uint16_t>(object.sections.size() - 1);
 

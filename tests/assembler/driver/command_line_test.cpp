@@ -37,7 +37,7 @@ TEST_F(CommandLineTest, CurrentFormsTakeTheNextArgument) {
     EXPECT_EQ(options.outputFiles, std::vector<std::string>{"y.o"});
     EXPECT_EQ(options.includePaths, (std::vector<std::string>{".", "inc"}));
     EXPECT_EQ(options.relocBase, -7);
-    EXPECT_EQ(options.elfMachine, 243);
+    EXPECT_EQ(options.elfMachine, ElfMachine::RiscV);
     EXPECT_EQ(options.forceDelaySlots, 11);
     EXPECT_EQ(options.forceLoadDelay, 0);
     ASSERT_EQ(options.definitions.size(), 2u);
