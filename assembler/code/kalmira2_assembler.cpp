@@ -4,17 +4,15 @@
 #include "assembler/code/aliases.h"
 #include "assembler/code/bundle_writer.h"
 #include "assembler/code/cycle_counters.h"
+#include "assembler/code/label_definitions.h"
 #include "assembler/code/operand_encoder.h"
 #include "assembler/code/operation_table.h"
 #include "assembler/code/pipe_checks.h"
 #include "assembler/text/numbers.h"
-#include "assembler/text/predefined_symbols.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
 #include <span>
-#include <unordered_map>
-#include <utility>
 
 using enum tables::ClassFlags;
 
@@ -62,7 +60,8 @@ struct Kalmira2Assembler::State {
           options(options),
           operations(platform, *options.chipVersion, analyzer ? &analyzer->table() : nullptr),
           encoder(log, platform), writer(log, platform, object, section, options),
-          counters(platform.delaySlots), aliases(log, object), alignment(options.codeAlignment) {}
+          counters(platform.delaySlots), aliases(log, object),
+          labels(log, object, operations, writer.labels, aliases), alignment(options.codeAlignment) {}
 
     void assembleCodeLine(const SourceLine &line, const LineList &following, bool listing);
     bool splitIntoPipes(const SourceLine &line, bool listing);
@@ -71,9 +70,6 @@ struct Kalmira2Assembler::State {
     void scanAheadForAlignment(const LineList &following);
 
     void defineLabel(const SourceLine &line);
-    bool checkLabelName(std::string_view name, const SourceLocation &location);
-    void endFunction();
-    void markFunction();
 
     void assembleBundle();
     void encodeInstructions();
@@ -98,15 +94,13 @@ struct Kalmira2Assembler::State {
     BundleWriter writer;
     CycleCounters counters;
     Aliases aliases;
+    LabelDefinitions labels;
     PendingBundle pending;
     std::vector<std::string_view> pipes;       // of the line that is being split
     std::vector<AnalyzedInstruction> analyzed; // of the bundle that is being closed
 
     uint32_t alignment; // what bundles in front of a label end on
     Interruption interruption = Interruption::None;
-    // By section, in elfSymbols: the code labels whose function hasn't ended yet, as far as they are of one.
-    std::unordered_map<uint32_t, std::vector<uint32_t>> functionSymbols;
-    bool functionEndSeen = false;
 };
 
 Kalmira2Assembler::Kalmira2Assembler(Log::LogContext &log, const AsmPlatform &platform, ObjectFile &object,
@@ -151,7 +145,7 @@ void Kalmira2Assembler::cancelBranchSize() {
 }
 
 bool Kalmira2Assembler::takeFunctionEnd() {
-    return std::exchange(state_->functionEndSeen, false);
+    return state_->labels.takeFunctionEnd();
 }
 
 void Kalmira2Assembler::State::assembleCodeLine(const SourceLine &line, const LineList &following,
@@ -261,73 +255,8 @@ void Kalmira2Assembler::State::defineLabel(const SourceLine &line) {
     interruption = Interruption::Label;
     object.bundleSinceLabel = false;
     writer.stalls.start(object.location());
-    const std::string_view name = trimRight(line.text().substr(0, line.text().size() - 1));
-    if (!checkLabelName(name, line.location()))
-        return;
-    writer.labels.add(name, object.currentSection);
-    if (object.currentSection == 0)
-        return log.report(Log::ERR_LABEL_OUTSIDE_SECTION(line.location()));
-
-    const bool isData = section.kind == DataSection;
-    const std::optional<uint32_t> elfSymbol =
-        object.defineObjectSymbol(log, {.name = name,
-                                        .location = line.location(),
-                                        .value = object.location(),
-                                        .size = isData ? 4u : 0u,
-                                        .type = isData ? ObjectType : NoType,
-                                        .sectionIndex = object.currentSection});
-    aliases.labelDefined(name);
-    if (elfSymbol && (isData || section.kind == NoBitsSection))
-        ++object.dataLabelCount;
-    if (elfSymbol && section.kind == CodeSection)
-        functionSymbols[object.currentSection].push_back(*elfSymbol);
-    if (name.starts_with(".Lfunc_end"))
-        endFunction();
-    if (object.matchesCurrentSectionSymbol(object.location()))
-        markFunction();
-}
-
-bool Kalmira2Assembler::State::checkLabelName(std::string_view name, const SourceLocation &location) {
-    constexpr std::string_view what = "Label name";
-    if (name.empty() || name == ".I") // which marks the rest of the name
-        log.report(Log::ERR_FILEERR_GENERAL_STRING(location, "Label without a name"));
-    else if (isDeprecatedPredefinedSymbol(name, log))
-        log.report(Log::ERR_ALREADY_DEFINED_SYMBOL(location, what));
-    else if (writer.labels.contains(name))
-        log.report(Log::ERR_ALREADY_DEFINED_LABEL(location, what));
-    else if (operations.isMnemonic(name))
-        log.report(Log::ERR_CANNOT_BE_KEYWORD(location, what));
-    else
-        return true;
-    return false;
-}
-
-// The function that was begun last in this section ends here.
-void Kalmira2Assembler::State::endFunction() {
-    functionEndSeen = true;
-    std::vector<uint32_t> &symbols = functionSymbols[object.currentSection];
-    while (!symbols.empty()) {
-        ElfSymbol &symbol = object.elfSymbols[symbols.back()];
-        symbols.pop_back();
-        if (symbol.type() == FunctionType && symbol.size == 0) {
-            symbol.size = object.location() - symbol.value;
-            return;
-        }
-    }
-}
-
-// The global label in front of ".Lfunc_begin", at the same place, is that of a function.
-void Kalmira2Assembler::State::markFunction() {
-    const std::vector<uint32_t> &symbols = functionSymbols[object.currentSection];
-    for (size_t i = symbols.size(); i-- > 0;) {
-        ElfSymbol &symbol = object.elfSymbols[symbols[i]];
-        if (symbol.value != object.location())
-            return;
-        if (symbol.binding() == GlobalBinding) {
-            symbol.setType(FunctionType);
-            return;
-        }
-    }
+    const std::string_view text = line.text();
+    labels.define(trimRight(text.substr(0, text.size() - 1)), section.kind, line.location());
 }
 
 void Kalmira2Assembler::State::assembleBundle() {
