@@ -1,3 +1,4 @@
+// The last step of a run: the object as an ELF32 relocatable file.
 #pragma once
 
 #include "assembler/chips/platform.h"

@@ -1,3 +1,4 @@
+// Differences and sums of labels in data, which can be told only when the whole source has been read.
 #pragma once
 
 #include "assembler/object/object_file.h"

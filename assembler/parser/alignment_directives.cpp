@@ -1,3 +1,4 @@
+// .align, .lalign and .salign, and the blocks of .64 and .128.
 #include "assembler/parser/parser.h"
 #include "assembler/text/expressions.h"
 

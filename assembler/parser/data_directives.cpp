@@ -1,3 +1,4 @@
+// Directives that write numbers and references to symbols, and the way all data takes into a section.
 #include "assembler/parser/parser.h"
 #include "assembler/text/tokens.h"
 

@@ -1,3 +1,4 @@
+// .file and .loc, the rows of -g, and the call frames of the .cfi directives.
 #include "assembler/object/bytes.h"
 #include "assembler/parser/parser.h"
 #include "assembler/text/paths.h"

@@ -1,3 +1,4 @@
+// Directives that open a section or change the one that is open.
 #include "assembler/parser/parser.h"
 #include "assembler/text/tokens.h"
 

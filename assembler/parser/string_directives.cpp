@@ -1,3 +1,4 @@
+// Directives that write texts, repeated values and whole files.
 #include "assembler/object/bytes.h"
 #include "assembler/parser/parser.h"
 #include "assembler/text/paths.h"

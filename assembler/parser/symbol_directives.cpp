@@ -1,3 +1,4 @@
+// Directives that declare symbols or tell more about them: binding, type, size, alias.
 #include "assembler/parser/parser.h"
 #include "assembler/text/tokens.h"
 

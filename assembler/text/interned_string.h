@@ -1,3 +1,4 @@
+// File names, which every line of source carries and all lines of a file share.
 #pragma once
 
 #include <string>

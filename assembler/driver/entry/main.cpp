@@ -1,3 +1,4 @@
+// The command-line tool.
 #include "assembler/include/orva_asm.h"
 
 // A shell takes the lowest byte of a result only, so the number of errors is none.

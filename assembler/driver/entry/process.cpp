@@ -1,3 +1,4 @@
+// The functions that the library exports; the tool calls the first of them too.
 #include "assembler/include/orva_asm.h"
 
 #include "assembler/driver/result_buffers.h"

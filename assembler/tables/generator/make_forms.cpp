@@ -1,3 +1,4 @@
+// forms/*.txt: how instructions are encoded.
 #include "make_tables.h"
 
 #include "arrays.h"

@@ -1,3 +1,4 @@
+// Conflicts for every instruction that names part of a vector register.
 #include "assembler/tables/forms.h"
 #include "assembler/tables/timings.h"
 #include "tests/assembler/library.h"

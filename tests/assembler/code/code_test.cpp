@@ -1,3 +1,4 @@
+// From a code line to the bytes of its bundle, and what is said on the way.
 #include "assembler/analyzer/analyzer.h"
 #include "assembler/code/bundle_layout.h"
 #include "assembler/code/kalmira2_assembler.h"

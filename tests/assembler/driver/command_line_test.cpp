@@ -1,3 +1,4 @@
+// What the options of the command line become, older forms included, and what is refused.
 #include "assembler/driver/command_line.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The library as its hosts use it: objects and messages in memory, from several threads at once.
 #include "tests/assembler/library.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The lines that tools match, and which of them are shown and counted.
 #include "assembler/messages/log_context.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// What each directive leaves in the object.
 #include "assembler/chips/platform.h"
 #include "assembler/parser/parser.h"
 #include "assembler/preprocessor/preprocessor.h"

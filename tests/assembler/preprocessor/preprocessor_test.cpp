@@ -1,3 +1,4 @@
+// From the text of a source to the lines for the parser, reading included.
 #include "assembler/chips/platform.h"
 #include "assembler/preprocessor/preprocessor.h"
 #include "tests/assembler/test_folder.h"

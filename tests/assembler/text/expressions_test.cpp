@@ -1,3 +1,4 @@
+// Expressions: values, precedence, and what is said of wrong ones.
 #include "assembler/text/expressions.h"
 
 #include <gtest/gtest.h>

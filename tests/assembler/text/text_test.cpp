@@ -1,3 +1,4 @@
+// Tokens, numbers and paths, and the names of chips and registers.
 #include "assembler/chips/platform.h"
 #include "assembler/text/numbers.h"
 #include "assembler/text/paths.h"
