@@ -3,10 +3,12 @@
 #pragma once
 
 #include "assembler/code/bundle_layout.h"
-#include "assembler/code/kalmira2_assembler.h"
 #include "assembler/code/label_table.h"
 #include "assembler/code/parsed_instruction.h"
 #include "assembler/code/stall_check.h"
+#include "assembler/messages/log_context.h"
+#include "assembler/object/object_file.h"
+#include "assembler/options.h"
 
 #include <optional>
 #include <string>

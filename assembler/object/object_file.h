@@ -41,6 +41,12 @@ struct Section {
     }
 };
 
+// Alignment and kind of the current section, shared by the parser and the instruction assembler.
+struct SectionState {
+    uint32_t alignment = 0; // in bytes
+    uint32_t kind = NoSection;
+};
+
 enum SymbolType : uint8_t { NoType = 0, ObjectType = 1, FunctionType = 2, SectionType = 3, FileType = 4 };
 enum SymbolBinding : uint8_t { LocalBinding = 0, GlobalBinding = 1, WeakBinding = 2 };
 
