@@ -76,7 +76,7 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
     ObjectBytes bytes;
     if (input == "-" || canOpenFile(normalizeSeparators(input))) {
         ObjectFile object;
-        object.asmFiles.addDebugFile(stripDotSlash(directoryOf(input)), fileNameOf(input));
+        object.asmFileTable.addDebugFile(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
         if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
             bytes = writeElfObject(log, object, input, platform, options);

@@ -161,16 +161,16 @@ void writeDebugFrame(ObjectFile &object) {
 void writeDebugLine(ObjectFile &object, std::string_view sourceName, bool ofAssemblySource) {
     const bool hasRows = std::any_of(object.lineRows.begin(), object.lineRows.end(),
                                      [](const LineRow &row) { return row.sectionIndex != 0; });
-    if (!ofAssemblySource && !hasRows && object.files.files.empty())
+    if (!ofAssemblySource && !hasRows && object.fileTable.files.empty())
         return;
     uint32_t lines = object.findSectionByNameAndType(".debug_line", CodeSection);
     if (lines == 0)
         lines = addDebugSection(object, ".debug_line");
     if (!ofAssemblySource) {
-        appendLineUnit(object, lines, object.files, object.lineRows);
+        appendLineUnit(object, lines, object.fileTable, object.lineRows);
         return;
     }
-    const uint32_t lineUnit = appendLineUnit(object, lines, object.asmFiles, object.asmLineRows);
+    const uint32_t lineUnit = appendLineUnit(object, lines, object.asmFileTable, object.asmLineRows);
     const uint32_t abbreviations = writeDebugAbbrev(object);
     writeDebugAranges(object, writeDebugInfo(object, abbreviations, lines, lineUnit, sourceName));
 }

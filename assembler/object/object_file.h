@@ -207,8 +207,8 @@ public:
     std::vector<Relocation> relocations;
     std::vector<LineRow> lineRows;    // from .loc
     std::vector<LineRow> asmLineRows; // a row for each code line, with -g
-    DebugFileTable files;             // named by .file
-    DebugFileTable asmFiles;          // the source and what it includes
+    DebugFileTable fileTable;         // named by .file
+    DebugFileTable asmFileTable;      // the source and what it includes
     std::vector<FrameRecord> frames;
     uint32_t dataLabelCount = 0;    // labels since the last change of section, if that isn't one of code
     bool bundleSinceLabel = false;  // set by every bundle written, cleared by every label

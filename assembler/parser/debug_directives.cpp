@@ -65,7 +65,7 @@ int32_t Parser::findSourceFileNumber(InternedString file) {
         return rowFileNumber_;
     std::string_view name = fileNameOf(file);
     std::string_view directory = stripDotSlash(directoryOf(file));
-    const std::vector<DebugFileEntry> &files = object_.asmFiles.files;
+    const std::vector<DebugFileEntry> &files = object_.asmFileTable.files;
     auto entry = std::find_if(files.begin(), files.end(), [&](const DebugFileEntry &candidate) {
         return candidate.name == name && candidate.directory == directory;
     });
@@ -87,12 +87,12 @@ void Parser::directiveFile(std::string_view operands, const SourceLine &line) {
     std::string_view path = token.token();
     if (fileNameOf(path).empty())
         return log_.report(Log::ERR_INVALID_FILE_SYNTAX(location));
-    int32_t next = static_cast<int32_t>(object_.files.files.size()) + 1;
+    int32_t next = static_cast<int32_t>(object_.fileTable.files.size()) + 1;
     if (number > next)
         return log_.report(Log::ERR_UNASSIGNED_FILE_INDEX(location, next));
     if (number < next)
         return log_.report(Log::ERR_DUPLICTED_FILE_INDEX(location, number));
-    object_.files.addDebugFile(directoryOf(path), fileNameOf(path));
+    object_.fileTable.addDebugFile(directoryOf(path), fileNameOf(path));
     object_.addFileSymbol(path);
 }
 
@@ -105,7 +105,7 @@ void Parser::directiveLoc(std::string_view operands, const SourceLine &line) {
     int32_t lineNumber = 0;
     int32_t column = 0; // required, but not written
     if (!takeNumber(token, tokens.end(), file) || file < 1 ||
-        static_cast<size_t>(file) > object_.files.files.size())
+        static_cast<size_t>(file) > object_.fileTable.files.size())
         return log_.report(Log::ERR_INVALID_FILE_NO(location));
     if (!takeNumber(token, tokens.end(), lineNumber))
         return log_.report(Log::WARN_INVALID_LINE_NO(location));

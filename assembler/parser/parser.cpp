@@ -80,11 +80,11 @@ bool Parser::usesForeignComment(std::string_view text) {
 void Parser::reportNonCStyleComment(const SourceLine &line) {
     // Compiled code is to be mended where it was written.
     size_t file = pendingRow_.file;
-    if (file == 0 || file > object_.files.files.size()) {
+    if (file == 0 || file > object_.fileTable.files.size()) {
         log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS(line.location()));
         return;
     }
-    const DebugFileEntry &entry = object_.files.files[file - 1];
+    const DebugFileEntry &entry = object_.fileTable.files[file - 1];
     std::string name = entry.directory.empty() ? entry.name : entry.directory + "\\" + entry.name;
     log_.report(Log::ERR_STRICT_C_STYLE_COMMENTS({name, static_cast<uint32_t>(pendingRow_.line)}));
 }

@@ -38,7 +38,7 @@ void Preprocessor::include(const SourceLine &line) {
     ++nesting.includes;
     LineList included = reader_.readIncluded(*path, nesting, location);
     source().prepend(included);
-    object_.asmFiles.addDebugFile(stripDotSlash(directoryOf(*path)), fileNameOf(*path));
+    object_.asmFileTable.addDebugFile(stripDotSlash(directoryOf(*path)), fileNameOf(*path));
 }
 
 std::optional<LineList> Preprocessor::takeBlock() {
