@@ -1,7 +1,7 @@
-// What the command line of one run asks for. Every room may read it, only the driver writes it.
+// What the command line of one run asks for. Every folder may read it, only the driver writes it.
 #pragma once
 
-#include "assembler/chips/chip_version.h"
+#include "assembler/chips/platform.h"
 
 #include <cstdint>
 #include <optional>
@@ -33,7 +33,7 @@ struct AsmOptions {
     std::vector<SymbolDefinition> definitions;
     int32_t relocBase = 200; // added to the type numbers of relocations
     bool armTarget = false;
-    uint16_t elfMachine = 2;
+    ElfMachine elfMachine = ElfMachine::Sparc;
     std::optional<int32_t> forceDelaySlots; // 0 to MaximumDelaySlots
     std::optional<int32_t> forceLoadDelay;
     std::vector<std::string> includePaths = {"."};

@@ -47,7 +47,7 @@ void ConflictReports::write(Log::LogContext &log) const {
         const int32_t piece = isVector ? std::max(registry_.ids().partsPerVector / 16, 1) : 1;
         const int32_t last = std::min(resources.hi, resources.lo + piece * countedPieces(finding) - 1);
         for (int32_t id = resources.lo; id <= last; id += piece)
-            report(log, finding, {id, std::min(id + piece - 1, last)});
+            reportConflict(log, finding, {id, std::min(id + piece - 1, last)});
     }
 }
 
@@ -70,7 +70,8 @@ bool ConflictReports::mayBeMeant(const InstructionRecord &current, const Conflic
            (earlier.isPredicated && current.isPredicated) || earlier.isInDelaySlots != current.isInDelaySlots;
 }
 
-void ConflictReports::report(Log::LogContext &log, const Finding &finding, const ResourceRange &piece) const {
+void ConflictReports::reportConflict(Log::LogContext &log, const Finding &finding,
+                                     const ResourceRange &piece) const {
     const InstructionRecord &current = finding.current;
     const InstructionRecord &earlier = finding.conflict.earlier;
     const std::string_view mnemonic = table_[current.entryIndex].mnemonic();

@@ -36,7 +36,7 @@ private:
 
     bool mayBeMeant(const InstructionRecord &current, const Conflict &conflict) const;
     int32_t countedPieces(const Finding &finding) const;
-    void report(Log::LogContext &log, const Finding &finding, const ResourceRange &piece) const;
+    void reportConflict(Log::LogContext &log, const Finding &finding, const ResourceRange &piece) const;
     void reportFormat(Log::LogContext &log, const InstructionRecord &instruction) const;
     std::string describe(const InstructionRecord &earlier, const ResourceRange &piece) const;
     std::string elementName(const InstructionRecord &earlier, const ResourceRange &piece) const;

@@ -124,7 +124,7 @@ void CycleTable::findConflicts(const ScheduledInstruction &instruction) {
     for (size_t i : collidingUses_) {
         const ResourceUse &use = instruction.uses[i];
         for (int32_t offset = use.fromCycle; offset <= use.toCycle; ++offset) {
-            Slot &slot = slots_[static_cast<size_t>(offset)];
+            CycleSlot &slot = slots_[static_cast<size_t>(offset)];
             if (slot.empty())
                 fill(slot, instruction.issueCycle + offset);
             for (size_t k = 0; k < slot.size(); ++k)
@@ -136,7 +136,7 @@ void CycleTable::findConflicts(const ScheduledInstruction &instruction) {
 }
 
 // Registers are told together, all else one by one.
-void CycleTable::addConflicts(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+void CycleTable::addConflicts(const CycleSlot &slot, size_t entry, const ScheduledInstruction &instruction,
                               size_t use) {
     const ResourceRange &earlier = slot[entry].resources;
     const ResourceRange common = {std::max(instruction.uses[use].first, earlier.lo),
@@ -153,14 +153,14 @@ void CycleTable::addConflicts(const Slot &slot, size_t entry, const ScheduledIns
 }
 
 // Registers can't be; of the rest some can.
-bool CycleTable::canBeShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+bool CycleTable::canBeShared(const CycleSlot &slot, size_t entry, const ScheduledInstruction &instruction,
                              size_t use) const {
     return readPortShared(slot, entry, instruction, use) ||
            std::ranges::any_of(slot, [](const SlotEntry &other) { return other.resources.lo < 0; });
 }
 
 // Two instructions can read through one port if one of them reads what the other reads, or a part of it.
-bool CycleTable::readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+bool CycleTable::readPortShared(const CycleSlot &slot, size_t entry, const ScheduledInstruction &instruction,
                                 size_t use) const {
     if (slot[entry].kind != UseKind::Occupy || !registry_.isReadPort(slot[entry].resources.lo) || entry == 0)
         return false;
@@ -178,7 +178,7 @@ bool CycleTable::readPortShared(const Slot &slot, size_t entry, const ScheduledI
 
 // What was read through the port of an entry: the registers right before it. The very first resource of a
 // slot isn't counted among several.
-ResourceRange CycleTable::operandBefore(const Slot &slot, size_t entry) const {
+ResourceRange CycleTable::operandBefore(const CycleSlot &slot, size_t entry) const {
     const int32_t last = slot[entry - 1].resources.hi;
     ResourceRange operand = {last, last};
     for (size_t i = entry; i-- > 0;) {
@@ -192,7 +192,7 @@ ResourceRange CycleTable::operandBefore(const Slot &slot, size_t entry) const {
     return operand;
 }
 
-void CycleTable::fill(Slot &slot, int64_t cycle) const {
+void CycleTable::fill(CycleSlot &slot, int64_t cycle) const {
     for (size_t i = firstRecorded_; i < nextRecorded_; ++i) {
         const ScheduledInstruction &instruction = recorded_[i % recorded_.size()];
         if (instruction.lastCycle < cycle)
@@ -214,7 +214,7 @@ std::optional<InstructionRecord> CycleTable::findUnresolved() const {
     int64_t lastCycle = now_;
     for (size_t i = firstRecorded_; i < nextRecorded_; ++i)
         lastCycle = std::max(lastCycle, recorded_[i % recorded_.size()].lastCycle);
-    Slot slot;
+    CycleSlot slot;
     fill(slot, lastCycle);
     for (const SlotEntry &entry : slot)
         if (entry.resources.lo < 0 && entry.instruction->record.isUnresolved)

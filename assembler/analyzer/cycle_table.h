@@ -66,7 +66,7 @@ private:
         ResourceRange resources;
         tables::UseKind kind;
     };
-    using Slot = std::vector<SlotEntry>;
+    using CycleSlot = std::vector<SlotEntry>;
 
     uint64_t *bitsOf(int64_t cycle) {
         return &busy_[static_cast<size_t>(cycle & cycleMask_) * wordsPerCycle_];
@@ -74,13 +74,14 @@ private:
     void claim(ScheduledInstruction &instruction);
     uint64_t claimRange(uint64_t *words, const tables::ResourceUse &use) const;
     void findConflicts(const ScheduledInstruction &instruction);
-    void addConflicts(const Slot &slot, size_t entry, const ScheduledInstruction &instruction, size_t use);
-    bool canBeShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+    void addConflicts(const CycleSlot &slot, size_t entry, const ScheduledInstruction &instruction,
+                      size_t use);
+    bool canBeShared(const CycleSlot &slot, size_t entry, const ScheduledInstruction &instruction,
                      size_t use) const;
-    ResourceRange operandBefore(const Slot &slot, size_t entry) const;
-    bool readPortShared(const Slot &slot, size_t entry, const ScheduledInstruction &instruction,
+    ResourceRange operandBefore(const CycleSlot &slot, size_t entry) const;
+    bool readPortShared(const CycleSlot &slot, size_t entry, const ScheduledInstruction &instruction,
                         size_t use) const;
-    void fill(Slot &slot, int64_t cycle) const;
+    void fill(CycleSlot &slot, int64_t cycle) const;
 
     const ResourceRegistry &registry_;
     int64_t cycleMask_;
@@ -93,6 +94,6 @@ private:
     size_t nextRecorded_ = 0;
     // Of the instruction that is checked:
     std::vector<size_t> collidingUses_; // at first sight
-    std::vector<Slot> slots_;           // by offset, as far as they were looked at
+    std::vector<CycleSlot> slots_;      // by offset, as far as they were looked at
     std::vector<Conflict> conflicts_;
 };

@@ -79,7 +79,7 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
     const TimedMnemonic &timed = table_.timed(entryIndex);
     std::array<NamedResource, Operands::Capacity> named;
     for (size_t i = 0; i < operands.size(); ++i)
-        named[i] = resourceOf(operands[i], timed, i);
+        named[i] = operandResource(operands[i], timed, i);
     const TimedVariant *variant = &timed.variants.front();
     const size_t matched = chooseVariant({named.data(), operands.size()}, timed.variants, variant);
     result.entryIndex = variant->index;
@@ -112,7 +112,7 @@ void InstructionResolver::resolve(int32_t entryIndex, std::span<const Operand> o
 }
 
 InstructionResolver::NamedResource
-InstructionResolver::resourceOf(const Operand &operand, const TimedMnemonic &timed, size_t index) const {
+InstructionResolver::operandResource(const Operand &operand, const TimedMnemonic &timed, size_t index) const {
     const ResourceIds &ids = registry_.ids();
     if (operand.kind == Operand::IntegerRegister)
         return {ids.integerGroup.lo + operand.value, 'i', 'i'};

@@ -38,7 +38,7 @@ private:
         char digit;  // the same, but that of a small number's value
     };
 
-    NamedResource resourceOf(const Operand &operand, const TimedMnemonic &timed, size_t index) const;
+    NamedResource operandResource(const Operand &operand, const TimedMnemonic &timed, size_t index) const;
     int32_t elementId(std::string_view text, const TimedMnemonic &timed, size_t index) const;
     static size_t chooseVariant(std::span<const NamedResource> operands,
                                 std::span<const TimedVariant> variants, const TimedVariant *&chosen);

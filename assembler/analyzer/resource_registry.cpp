@@ -3,85 +3,10 @@
 #include "assembler/text/numbers.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <limits>
 
 namespace {
-
-constexpr ResourceRange none = {-1, -2};
-
-constexpr std::array<ResourceIds, 4> resourceIds = {{
-    {.partsPerVector = 4,
-     .timingsCountParts = true,
-     .integerGroup = {8, 39},
-     .vectorGroup = {40, 167},
-     .cmuFlagGroup = {226, 241},
-     .sauFlagGroup = {221, 224},
-     .vectorAccumulator0 = none,
-     .vectorAccumulator1 = none,
-     .scalarAccumulator0 = -1,
-     .scalarAccumulator1 = -1,
-     .shared = {169, 169},
-     .integerReadPorts = {170, 181},
-     .vectorReadPorts = {188, 193},
-     .memory = 200,
-     .loopControl = {203, 210},
-     .loopEnd = 204,
-     .loopRepeats = 242},
-    {.partsPerVector = 16,
-     .timingsCountParts = true,
-     .integerGroup = {8, 39},
-     .vectorGroup = {40, 551},
-     .cmuFlagGroup = {622, 637},
-     .sauFlagGroup = {618, 621},
-     .vectorAccumulator0 = {607, 610},
-     .vectorAccumulator1 = {611, 614},
-     .scalarAccumulator0 = 639,
-     .scalarAccumulator1 = 640,
-     .shared = {553, 563},
-     .integerReadPorts = {564, 575},
-     .vectorReadPorts = {582, 587},
-     .memory = 594,
-     .loopControl = {597, 604},
-     .loopEnd = 598,
-     .loopRepeats = 638},
-    {.partsPerVector = 16,
-     .timingsCountParts = true,
-     .integerGroup = {8, 39},
-     .vectorGroup = {40, 551},
-     .cmuFlagGroup = {621, 636},
-     .sauFlagGroup = {617, 620},
-     .vectorAccumulator0 = {606, 609},
-     .vectorAccumulator1 = {610, 613},
-     .scalarAccumulator0 = 638,
-     .scalarAccumulator1 = 639,
-     .shared = none,
-     .integerReadPorts = {563, 574},
-     .vectorReadPorts = {581, 586},
-     .memory = 593,
-     .loopControl = {596, 603},
-     .loopEnd = 597,
-     .loopRepeats = 637},
-    // Everything from the loop registers on moves a use as these do.
-    {.partsPerVector = 64,
-     .timingsCountParts = false,
-     .integerGroup = {8, 39},
-     .vectorGroup = {40, 2087},
-     .cmuFlagGroup = {2190, 2253},
-     .sauFlagGroup = {2185, 2188},
-     .vectorAccumulator0 = {2280, 2295},
-     .vectorAccumulator1 = {2296, 2311},
-     .scalarAccumulator0 = 2170,
-     .scalarAccumulator1 = 2171,
-     .shared = none,
-     .integerReadPorts = {2099, 2110},
-     .vectorReadPorts = {2117, 2122},
-     .memory = 2129,
-     .loopControl = {2148, 2312},
-     .loopEnd = 2149,
-     .loopRepeats = 2146},
-}};
 
 tables::ResourceFamily resourceFamilyOf(ChipFamily family) {
     switch (family) {
@@ -108,7 +33,7 @@ bool contains(std::string_view text, std::string_view part) {
 
 ResourceRegistry::ResourceRegistry(const ChipVersion &chip)
     : names_(resourceFamilyOf(chip.family)), special_(resourceFamilyOf(chip.family)),
-      ids_(resourceIds[static_cast<size_t>(resourceFamilyOf(chip.family))]), size_(names_.size()) {}
+      ids_(tables::resourceIds(resourceFamilyOf(chip.family))), size_(names_.size()) {}
 
 int32_t ResourceRegistry::resourceId(std::string_view text) const {
     if (text.empty() || text.front() < 'A' || text.front() > 'Z') {

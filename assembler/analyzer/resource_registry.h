@@ -10,38 +10,8 @@
 #include <string>
 #include <string_view>
 
-struct ResourceRange {
-    int32_t lo;
-    int32_t hi;
-
-    bool contains(int32_t id) const { return lo <= id && id <= hi; }
-    bool contains(const ResourceRange &other) const { return lo <= other.lo && other.hi <= hi; }
-    bool operator==(const ResourceRange &) const = default;
-};
-
-// The ids of what the analyzer treats in a way of its own.
-struct ResourceIds {
-    int32_t partsPerVector; // bytes, and words in the first generation
-    // Whether the timings count vector registers in these parts. Else they count elements, words or
-    // registers, and only the encoding tells how much an operand covers.
-    bool timingsCountParts;
-    ResourceRange integerGroup;
-    ResourceRange vectorGroup;
-    ResourceRange cmuFlagGroup;
-    ResourceRange sauFlagGroup;
-    // The accumulators, which have letters of their own in operand formats; none in the first generation.
-    ResourceRange vectorAccumulator0;
-    ResourceRange vectorAccumulator1;
-    int32_t scalarAccumulator0;
-    int32_t scalarAccumulator1;
-    ResourceRange shared;
-    ResourceRange integerReadPorts;
-    ResourceRange vectorReadPorts;
-    int32_t memory;
-    ResourceRange loopControl; // from B_LBEG on
-    int32_t loopEnd;           // B_LEND
-    int32_t loopRepeats;       // B_SREPS
-};
+using tables::ResourceIds;
+using tables::ResourceRange;
 
 class ResourceRegistry {
 public:

@@ -1,5 +1,10 @@
 #include "assembler/chips/platform.h"
 
+#include "assembler/text/numbers.h"
+#include "assembler/text/tokens.h"
+
+#include <algorithm>
+
 namespace {
 
 using tables::FormTableId;
@@ -79,4 +84,25 @@ AsmPlatform makePlatform(const ChipVersion &chip, std::optional<int32_t> delaySl
     if (delaySlots)
         platform.delaySlots = *delaySlots;
     return platform;
+}
+
+bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform) {
+    if (text.size() < 2)
+        return false;
+    registerText = text.substr(0, text.find_first_of(" ,"));
+    const char file = registerText.empty() ? '\0' : toUpper(registerText[0]);
+    if (file != 'I' && file != 'V')
+        return false;
+    const size_t point = std::min(registerText.find('.'), registerText.size());
+    int32_t number = 0;
+    if (!parseDecimalInt32(registerText.substr(1, point - 1), number) || number < 0 ||
+        number > platform.maxRegisterNumber)
+        return false;
+    if (point == registerText.size())
+        return true;
+    const std::string_view part = registerText.substr(point + 1);
+    int32_t element = 0;
+    if (parseInt32(part, element))
+        return element >= 0 && element <= platform.maxElementIndex;
+    return part.empty() || equalsIgnoreCase(part, "L") || equalsIgnoreCase(part, "H");
 }

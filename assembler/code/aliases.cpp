@@ -32,7 +32,7 @@ bool Aliases::define(const Alias &alias) {
     // The same alias can be given again.
     const auto [target, isNew] = targets_.try_emplace(alias.name, alias.target);
     if (isNew || target->second != alias.target)
-        object_.defineSymbol(log_, definition);
+        object_.defineObjectSymbol(log_, definition);
     return true;
 }
 

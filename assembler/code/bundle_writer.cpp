@@ -51,7 +51,8 @@ void BundleWriter::writeAligned(const Bundle &bundle, uint32_t boundary) {
         last.words.set(BRU, platform_.nopEncoding);
         return writeAligned(last, boundary);
     }
-    const std::optional<uint32_t> padBytes = isAligned ? std::nullopt : padToAlignment(bundle, boundary);
+    const std::optional<uint32_t> padBytes =
+        isAligned ? std::nullopt : padBundleToAlignment(bundle, boundary);
     if (isAligned || padBytes) {
         section_.alignment = std::max(section_.alignment, alignedSectionAlignment);
         object_.current().alignment = std::max(object_.current().alignment, section_.alignment);
@@ -63,7 +64,7 @@ void BundleWriter::writeAligned(const Bundle &bundle, uint32_t boundary) {
 }
 
 // The pad bytes with which the bundle ends on the boundary in the general layout; none if it can't.
-std::optional<uint32_t> BundleWriter::padToAlignment(const Bundle &bundle, uint32_t boundary) const {
+std::optional<uint32_t> BundleWriter::padBundleToAlignment(const Bundle &bundle, uint32_t boundary) const {
     const uint32_t start = object_.location();
     const uint32_t size = bundleSize(generalLayout, bundle.words, platform_.slotWidths);
     const uint32_t pad = (boundary - (start + size) % boundary) % boundary;
@@ -95,7 +96,7 @@ void BundleWriter::emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t p
             addBranchField(*instruction, encoded, isInDelaySlots);
     }
     if (!options_.noAnalyzer)
-        stalls.check(log_, bundle.location, object_.location(), 8 * size);
+        stalls.checkLabelStall(log_, bundle.location, object_.location(), 8 * size);
 
     std::vector<uint8_t> &data = object_.current().data;
     data.insert(data.end(), encoded.bytes(), encoded.bytes() + encoded.size);
@@ -160,7 +161,7 @@ void BundleWriter::fillByteField(uint32_t section, uint64_t bit, int64_t bytes,
         data[bit / 8 + 1] |= static_cast<uint8_t>(field >> 8);
 }
 
-void BundleWriter::fillLabelFields() {
+void BundleWriter::patchLocalLabelFields() {
     for (const LabelField &field : labelFields_) {
         if (const std::optional<int32_t> bytes = labels.findAdjustment(field.label))
             fillByteField(field.section, field.bit, *bytes, field.location);

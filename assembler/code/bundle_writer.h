@@ -3,10 +3,12 @@
 #pragma once
 
 #include "assembler/code/bundle_layout.h"
-#include "assembler/code/kalmira2_assembler.h"
 #include "assembler/code/label_table.h"
 #include "assembler/code/parsed_instruction.h"
 #include "assembler/code/stall_check.h"
+#include "assembler/messages/log_context.h"
+#include "assembler/object/object_file.h"
+#include "assembler/options.h"
 
 #include <optional>
 #include <string>
@@ -46,7 +48,7 @@ public:
     // The delay slots of the last branch are no longer counted.
     void cancelBranchSize() { branchSize_.reset(); }
     // Fills in the fields that wait for a label, at the end of the file: by then all have to be known.
-    void fillLabelFields();
+    void patchLocalLabelFields();
 
     LabelTable labels;
     StallCheck stalls;
@@ -67,7 +69,7 @@ private:
         SourceLocation location;
     };
 
-    std::optional<uint32_t> padToAlignment(const Bundle &bundle, uint32_t boundary) const;
+    std::optional<uint32_t> padBundleToAlignment(const Bundle &bundle, uint32_t boundary) const;
     void emit(const Bundle &bundle, EncodedBundle &encoded, uint32_t padBytes);
     void addSymbolReference(const ParsedInstruction &instruction, EncodedBundle &encoded);
     void addBranchField(const ParsedInstruction &instruction, const EncodedBundle &encoded,

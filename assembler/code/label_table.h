@@ -28,7 +28,7 @@ public:
     std::optional<int32_t> findAdjustment(std::string_view name) const;
 
 private:
-    struct Label {
+    struct LabelRecord {
         uint32_t nameEnd; // in names_, where the next one's begins
         int32_t adjustment;
     };
@@ -44,7 +44,7 @@ private:
 
     int32_t window_;
     std::string names_;
-    std::vector<Label> labels_;
+    std::vector<LabelRecord> labels_;
     HashIndex index_;
     std::vector<RecentLabel> recent_;
 };

@@ -1,9 +1,9 @@
 // One instruction of a code line, from its text to its word.
 #pragma once
 
-#include "assembler/chips/functional_units.h"
 #include "assembler/object/object_file.h"
 #include "assembler/tables/forms.h"
+#include "assembler/tables/functional_units.h"
 #include "assembler/text/operands.h"
 #include "assembler/text/source_line.h"
 

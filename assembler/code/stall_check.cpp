@@ -19,7 +19,8 @@ void StallCheck::skip(int64_t cycles) {
         *position_ += cycles;
 }
 
-void StallCheck::check(Log::LogContext &log, const SourceLocation &location, uint32_t offset, uint32_t bits) {
+void StallCheck::checkLabelStall(Log::LogContext &log, const SourceLocation &location, uint32_t offset,
+                                 uint32_t bits) {
     if (!position_)
         return;
     const auto slots = static_cast<uint32_t>(delaySlots_);

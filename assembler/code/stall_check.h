@@ -19,7 +19,8 @@ public:
     // That many cycles pass without bundles to look at.
     void skip(int64_t cycles);
     // A bundle of so many bits goes to that offset of the section.
-    void check(Log::LogContext &log, const SourceLocation &location, uint32_t offset, uint32_t bits);
+    void checkLabelStall(Log::LogContext &log, const SourceLocation &location, uint32_t offset,
+                         uint32_t bits);
 
 private:
     int32_t delaySlots_;

@@ -79,8 +79,9 @@ bool addIncludePath(Log::LogContext &log, OptionValue value, AsmOptions &options
 bool setArchitecture(Log::LogContext &log, OptionValue value, AsmOptions &options) {
     constexpr struct {
         std::string_view name;
-        uint16_t machine;
-    } architectures[] = {{"sparc", 2}, {"arm", 40}, {"riscv", 243}};
+        ElfMachine machine;
+    } architectures[] = {
+        {"sparc", ElfMachine::Sparc}, {"arm", ElfMachine::Arm}, {"riscv", ElfMachine::RiscV}};
     for (const auto &[name, machine] : architectures) {
         if (value == name) {
             options.elfMachine = machine;
@@ -253,11 +254,14 @@ bool ArgumentReader::readArgument(std::string_view argument) {
     for (const ValuedOption &option : valuedOptions) {
         if (argument == option.form)
             return option.read(log_, takeValue(), options_);
-        const bool isOldForm = !option.oldForm.empty() && dropPrefix(rest, option.oldForm);
-        if (isOldForm || (option.form == "-i" && dropPrefix(rest, "-I:"))) {
+        if (!option.oldForm.empty() && dropPrefix(rest, option.oldForm)) {
             deprecate(log_, option.oldForm, option.form);
             return option.read(log_, rest, options_);
         }
+    }
+    if (dropPrefix(rest, "-I:")) {
+        deprecate(log_, "-i:", "-i");
+        return addIncludePath(log_, rest, options_);
     }
     if (dropPrefix(rest, "-o:")) {
         deprecate(log_, "-o:", "-o");

@@ -1,3 +1,4 @@
+// The options of the command line.
 #pragma once
 
 #include "assembler/messages/log_context.h"

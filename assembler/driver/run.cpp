@@ -8,9 +8,9 @@
 #include "assembler/driver/result_buffers.h"
 #include "assembler/messages/version.h"
 #include "assembler/object/elf_writer.h"
-#include "assembler/source/parser.h"
-#include "assembler/source/preprocessor.h"
-#include "assembler/source/source_reader.h"
+#include "assembler/parser/parser.h"
+#include "assembler/preprocessor/preprocessor.h"
+#include "assembler/reader/source_reader.h"
 #include "assembler/text/paths.h"
 
 #include <memory>
@@ -76,10 +76,10 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
     ObjectBytes bytes;
     if (input == "-" || canOpenFile(normalizeSeparators(input))) {
         ObjectFile object;
-        object.asmFiles.add(stripDotSlash(directoryOf(input)), fileNameOf(input));
+        object.asmFileTable.addDebugFile(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
         if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
-            bytes = makeElfObject(log, object, input, platform, options);
+            bytes = writeElfObject(log, object, input, platform, options);
         outputs.protect(reader.openedFiles());
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));
@@ -118,7 +118,7 @@ std::string assembleMemory(Log::LogContext &log, std::string_view text, const As
     ObjectFile object;
     std::string bytes;
     if (reader.openBuffer(text.data(), text.size()) && assembleSource(log, reader, object, platform, options))
-        for (const std::vector<uint8_t> &piece : makeElfObject(log, object, "", platform, options))
+        for (const std::vector<uint8_t> &piece : writeElfObject(log, object, "", platform, options))
             bytes.append(piece.begin(), piece.end());
     return bytes;
 }
@@ -161,7 +161,7 @@ int32_t runAssembler(Log::LogContext &log, std::span<const char *const> argument
 
     options.noSlotAllPromo |= options.chipVersion->isKT7310();
     AsmPlatform platform = makePlatform(*options.chipVersion, options.forceDelaySlots);
-    platform.elfMachine = options.armTarget ? 40 : options.elfMachine;
+    platform.elfMachine = options.armTarget ? ElfMachine::Arm : options.elfMachine;
     if (inMemory) {
         std::string object = assembleMemory(log, {inText, inLen}, platform, options);
         *outSize = object.size();

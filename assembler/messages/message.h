@@ -3,7 +3,7 @@
 // when asked for.
 #pragma once
 
-#include "assembler/text/source_line.h"
+#include "assembler/messages/source_location.h"
 
 #include <array>
 #include <concepts>

@@ -1,3 +1,4 @@
+// Which assembler this is, for the version line and __VERSION__.
 #pragma once
 
 #include <string_view>

@@ -10,7 +10,7 @@
 namespace {
 
 uint32_t addDebugSection(ObjectFile &object, const char *name, uint32_t alignment = 0) {
-    return object.addSection({.name = name, .type = CodeSection, .alignment = alignment});
+    return object.createSection({.name = name, .type = CodeSection, .alignment = alignment});
 }
 
 // Four bytes that will hold an address in another section: its start plus the offset.
@@ -29,7 +29,7 @@ void closeUnit(Bytes &data, size_t begin) {
     patch(data, begin, data.size() - begin - 4, 4);
 }
 
-void appendCommonFrameInformation(Bytes &data) {
+void writeDebugFrameCie(Bytes &data) {
     constexpr uint8_t defCfa = 0x0C, valueOffset = 0x15, sameValue = 0x08;
     constexpr uint8_t stackPointer = 19, returnAddress = 30;
     append32(data, 0);
@@ -49,7 +49,7 @@ void appendCommonFrameInformation(Bytes &data) {
     closeUnit(data, 0);
 }
 
-void appendLineHeader(Bytes &data, const DebugFileTable &files) {
+void buildLineProgramHeader(Bytes &data, const DebugFileTable &files) {
     constexpr uint8_t minimumInstructionLength = 1, isStatementByDefault = 1;
     data.insert(data.end(), {minimumInstructionLength, isStatementByDefault,
                              static_cast<uint8_t>(LineProgramFormat::LineBase), LineProgramFormat::LineRange,
@@ -76,14 +76,14 @@ uint32_t appendLineUnit(ObjectFile &object, uint32_t section, const DebugFileTab
     append32(data, 0);
     append16(data, 2); // DWARF version
     append32(data, 0);
-    appendLineHeader(data, files);
+    buildLineProgramHeader(data, files);
     patch(data, begin + 6, data.size() - begin - 10, 4);
     appendLineProgram(object, section, rows);
     closeUnit(data, begin);
     return begin;
 }
 
-uint32_t addDebugAbbreviations(ObjectFile &object) {
+uint32_t writeDebugAbbrev(ObjectFile &object) {
     const uint32_t section = addDebugSection(object, ".debug_abbrev");
     object.sections[section].data = {1,    0x11, 0, // a compile unit without children:
                                      0x25, 0x08,    // producer, string
@@ -96,8 +96,8 @@ uint32_t addDebugAbbreviations(ObjectFile &object) {
     return section;
 }
 
-uint32_t addDebugInformation(ObjectFile &object, uint32_t abbreviations, uint32_t lines, uint32_t lineUnit,
-                             std::string_view sourceName) {
+uint32_t writeDebugInfo(ObjectFile &object, uint32_t abbreviations, uint32_t lines, uint32_t lineUnit,
+                        std::string_view sourceName) {
     constexpr uint16_t languageC99 = 12;
     const uint32_t section = addDebugSection(object, ".debug_info");
     Bytes &data = object.sections[section].data;
@@ -116,7 +116,7 @@ uint32_t addDebugInformation(ObjectFile &object, uint32_t abbreviations, uint32_
     return section;
 }
 
-void addAddressRanges(ObjectFile &object, uint32_t information) {
+void writeDebugAranges(ObjectFile &object, uint32_t information) {
     constexpr uint32_t code = AllocateFlag | ExecuteFlag;
     const uint32_t section = addDebugSection(object, ".debug_aranges");
     Bytes &data = object.sections[section].data;
@@ -139,12 +139,12 @@ void addAddressRanges(ObjectFile &object, uint32_t information) {
 
 } // namespace
 
-void addDebugFrame(ObjectFile &object) {
+void writeDebugFrame(ObjectFile &object) {
     if (object.frames.empty())
         return;
     const uint32_t section = addDebugSection(object, ".debug_frame", 4);
     Bytes &data = object.sections[section].data;
-    appendCommonFrameInformation(data);
+    writeDebugFrameCie(data);
     for (const FrameRecord &frame : object.frames) {
         const size_t begin = data.size();
         append32(data, 0);
@@ -158,19 +158,19 @@ void addDebugFrame(ObjectFile &object) {
     }
 }
 
-void addDebugLines(ObjectFile &object, std::string_view sourceName, bool ofAssemblySource) {
+void writeDebugLine(ObjectFile &object, std::string_view sourceName, bool ofAssemblySource) {
     const bool hasRows = std::any_of(object.lineRows.begin(), object.lineRows.end(),
                                      [](const LineRow &row) { return row.sectionIndex != 0; });
-    if (!ofAssemblySource && !hasRows && object.files.files.empty())
+    if (!ofAssemblySource && !hasRows && object.fileTable.files.empty())
         return;
-    uint32_t lines = object.findSection(".debug_line", CodeSection);
+    uint32_t lines = object.findSectionByNameAndType(".debug_line", CodeSection);
     if (lines == 0)
         lines = addDebugSection(object, ".debug_line");
     if (!ofAssemblySource) {
-        appendLineUnit(object, lines, object.files, object.lineRows);
+        appendLineUnit(object, lines, object.fileTable, object.lineRows);
         return;
     }
-    const uint32_t lineUnit = appendLineUnit(object, lines, object.asmFiles, object.asmLineRows);
-    const uint32_t abbreviations = addDebugAbbreviations(object);
-    addAddressRanges(object, addDebugInformation(object, abbreviations, lines, lineUnit, sourceName));
+    const uint32_t lineUnit = appendLineUnit(object, lines, object.asmFileTable, object.asmLineRows);
+    const uint32_t abbreviations = writeDebugAbbrev(object);
+    writeDebugAranges(object, writeDebugInfo(object, abbreviations, lines, lineUnit, sourceName));
 }

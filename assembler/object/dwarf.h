@@ -6,5 +6,5 @@
 
 #include <string_view>
 
-void addDebugFrame(ObjectFile &object);
-void addDebugLines(ObjectFile &object, std::string_view sourceName, bool ofAssemblySource);
+void writeDebugFrame(ObjectFile &object);
+void writeDebugLine(ObjectFile &object, std::string_view sourceName, bool ofAssemblySource);

@@ -28,12 +28,12 @@ void prefixSectionNames(ObjectFile &object) {
             section.name.insert(0, section.name[0] == '.' ? "S" : "S.");
 }
 
-void addDefaultSections(ObjectFile &object) {
-    object.addSection(
+void addDefaultSection(ObjectFile &object) {
+    object.createSection(
         {.name = ".text", .type = CodeSection, .alignment = 1, .flags = AllocateFlag | ExecuteFlag});
-    object.addSection(
+    object.createSection(
         {.name = ".data", .type = CodeSection, .alignment = 1, .flags = WriteFlag | AllocateFlag});
-    object.addSection(
+    object.createSection(
         {.name = ".bss", .type = NoBitsSection, .alignment = 1, .flags = WriteFlag | AllocateFlag});
 }
 
@@ -66,7 +66,7 @@ uint32_t addTable(ObjectFile &object, Section section) {
     return static_cast<uint32_t>(object.sections.size() - 1);
 }
 
-uint32_t addSymbolTable(ObjectFile &object) {
+uint32_t addSymbolTableSection(ObjectFile &object) {
     uint32_t localCount = 0;
     for (ElfSymbol &symbol : object.elfSymbols) {
         if (symbol.binding() == LocalBinding)
@@ -77,11 +77,13 @@ uint32_t addSymbolTable(ObjectFile &object) {
     Section symbols{
         .name = ".symtab", .type = symbolTableType, .alignment = 8, .info = localCount, .entrySize = 16};
     appendRecords<ElfSymbol>(symbols.data, object.elfSymbols);
-    const uint32_t index = addTable(object, std::move(symbols));
+    return addTable(object, std::move(symbols));
+}
+
+uint32_t addStringTableSection(ObjectFile &object) {
     Section names{.name = ".strtab", .type = stringTableType, .alignment = 8};
     names.data.assign(object.symbolNames.begin(), object.symbolNames.end());
-    object.sections[index].link = addTable(object, std::move(names));
-    return index;
+    return addTable(object, std::move(names));
 }
 
 // The relocation type for an instruction's field that begins at this bit of a byte, counted from the base of
@@ -127,7 +129,7 @@ ElfRelocation encodeRelocation(const ObjectFile &object, const Relocation &reloc
     return entry;
 }
 
-void addRelocationTables(ObjectFile &object, uint32_t symbolTable, uint32_t base) {
+void addRelaSections(ObjectFile &object, uint32_t symbolTable, uint32_t base) {
     const uint32_t sectionCount = static_cast<uint32_t>(object.sections.size());
     std::vector<std::vector<ElfRelocation>> entries(sectionCount);
     for (const Relocation &relocation : object.relocations)
@@ -147,7 +149,7 @@ void addRelocationTables(ObjectFile &object, uint32_t symbolTable, uint32_t base
 }
 
 // Adds the table of section names and returns where each section's name stands in it.
-std::vector<uint32_t> addSectionNames(ObjectFile &object) {
+std::vector<uint32_t> addSectionNameTable(ObjectFile &object) {
     addTable(object, {.name = ".shstrtab", .type = stringTableType, .alignment = 8});
     std::vector<uint8_t> &names = object.sections.back().data;
     std::unordered_map<std::string_view, uint32_t> offsets;
@@ -162,9 +164,9 @@ std::vector<uint32_t> addSectionNames(ObjectFile &object) {
 
 // The bytes of all sections, which leave the object, between the file's header and the headers of the
 // sections.
-ObjectBytes layOut(ObjectFile &object, const std::vector<uint32_t> &nameOffsets, uint16_t machine) {
+ObjectBytes layOut(ObjectFile &object, const std::vector<uint32_t> &nameOffsets, ElfMachine machine) {
     ElfHeader header;
-    header.machine = machine;
+    header.machine = static_cast<uint16_t>(machine);
     header.sectionCount = static_cast<uint16_t>(object.sections.size());
     header.sectionNamesIndex = static_cast<uint16_t>(object.sections.size() - 1);
 
@@ -196,25 +198,26 @@ ObjectBytes layOut(ObjectFile &object, const std::vector<uint32_t> &nameOffsets,
 
 } // namespace
 
-ObjectBytes makeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
-                          const AsmPlatform &platform, const AsmOptions &options) {
+ObjectBytes writeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
+                           const AsmPlatform &platform, const AsmOptions &options) {
     if (!options.noSPrefixing)
         prefixSectionNames(object);
     if (object.sections.size() == 1)
-        addDefaultSections(object);
-    addDebugFrame(object);
-    addDebugLines(object, sourceName, options.debugInfo);
-    resolveLabelExpressions(log, object, sourceName);
+        addDefaultSection(object);
+    writeDebugFrame(object);
+    writeDebugLine(object, sourceName, options.debugInfo);
+    resolveLocalSymbols(log, object, sourceName);
     sortSymbolsLocalFirst(object);
-    const uint32_t symbolTable = addSymbolTable(object);
+    const uint32_t symbolTable = addSymbolTableSection(object);
+    object.sections[symbolTable].link = addStringTableSection(object);
     if (!canNameAllSymbols(object)) {
         log.report(Log::ERR_GENERAL_STRING("Maximum number of symbols reached for ELF32 relocations. " +
                                            std::to_string(object.elfSymbols.size()) + " found in file " +
                                            std::string(sourceName)));
         return {};
     }
-    addRelocationTables(object, symbolTable, static_cast<uint32_t>(options.relocBase));
-    const std::vector<uint32_t> nameOffsets = addSectionNames(object);
+    addRelaSections(object, symbolTable, static_cast<uint32_t>(options.relocBase));
+    const std::vector<uint32_t> nameOffsets = addSectionNameTable(object);
     if (object.sections.size() >= firstReservedIndex) {
         log.report(Log::ERR_TOO_MANY_SECTIONS(object.sections.size(), sourceName));
         return {};

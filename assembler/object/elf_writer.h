@@ -1,3 +1,4 @@
+// The last step of a run: the object as an ELF32 relocatable file.
 #pragma once
 
 #include "assembler/chips/platform.h"
@@ -12,5 +13,5 @@
 using ObjectBytes = std::vector<std::vector<uint8_t>>;
 
 // Turns the object into an ELF32 file; what is wrong with it is reported. The object is used up.
-ObjectBytes makeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
-                          const AsmPlatform &platform, const AsmOptions &options);
+ObjectBytes writeElfObject(Log::LogContext &log, ObjectFile &object, std::string_view sourceName,
+                           const AsmPlatform &platform, const AsmOptions &options);

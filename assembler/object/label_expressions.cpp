@@ -104,7 +104,7 @@ bool settle(Log::LogContext &log, ObjectFile &object, Relocation &reference, con
 
 } // namespace
 
-void resolveLabelExpressions(Log::LogContext &log, ObjectFile &object, std::string_view sourceName) {
+void resolveLocalSymbols(Log::LogContext &log, ObjectFile &object, std::string_view sourceName) {
     std::unordered_map<uint32_t, LabelSum> sums; // by the expression's index in localSymbols
     for (uint32_t index = 0; index != object.localSymbols.size(); ++index) {
         if (!isExpression(object.localSymbols[index]))

@@ -1,3 +1,4 @@
+// Which line of source an address comes from, in DWARF's encoding.
 #pragma once
 
 #include "assembler/object/object_file.h"

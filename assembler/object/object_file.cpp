@@ -39,7 +39,7 @@ uint64_t writtenBytes(const Section &section) {
 
 } // namespace
 
-void DebugFileTable::add(std::string_view directory, std::string_view name) {
+void DebugFileTable::addDebugFile(std::string_view directory, std::string_view name) {
     int32_t directoryIndex = 0;
     if (!directory.empty()) {
         const auto known = std::find(directories.begin(), directories.end(), directory);
@@ -59,12 +59,12 @@ bool ObjectFile::hasRoomFor(uint64_t bytes) const {
     return bytes < sizeLimit && used + bytes < sizeLimit;
 }
 
-uint32_t ObjectFile::findSection(std::string_view name, uint32_t type) const {
+uint32_t ObjectFile::findSectionByNameAndType(std::string_view name, uint32_t type) const {
     const auto found = sectionIndex_.find(sectionKey(name, type));
     return found == sectionIndex_.end() ? 0 : found->second;
 }
 
-uint32_t ObjectFile::addSection(Section section) {
+uint32_t ObjectFile::createSection(Section section) {
     const uint32_t index = static_cast<uint32_t>(sections.size());
     section.symbolIndex = static_cast<uint32_t>(elfSymbols.size());
     elfSymbols.push_back({.value = 0, .info = SectionType, .sectionIndex = static_cast<uint16_t>(index)});
@@ -100,19 +100,19 @@ std::optional<uint32_t> ObjectFile::findLocalSymbol(std::string_view name) const
         StringHash()(name), [&](uint32_t index) { return localSymbols[index].name == name; }));
 }
 
-bool ObjectFile::isAtFunctionBegin(uint32_t offset) const {
+bool ObjectFile::matchesCurrentSectionSymbol(uint32_t offset) const {
     if (bundleSinceLabel)
         return false;
     const auto begin = functionBegins_.find(currentSection);
     return begin != functionBegins_.end() && localSymbols[begin->second].offset == offset;
 }
 
-std::optional<uint32_t> ObjectFile::defineSymbol(Log::LogContext &log,
-                                                 const ObjectSymbolDefinition &definition) {
+std::optional<uint32_t> ObjectFile::defineObjectSymbol(Log::LogContext &log,
+                                                       const ObjectSymbolDefinition &definition) {
     const std::optional<uint32_t> known = findSymbol(definition.name);
     if (!known) {
         if (isLocalLabelName(definition.name) || findLocalSymbol(definition.name)) {
-            defineLocalSymbol(log, definition);
+            addLocalSymbol(log, definition);
             return std::nullopt;
         }
         addElfSymbol(definition);
@@ -127,7 +127,7 @@ std::optional<uint32_t> ObjectFile::defineSymbol(Log::LogContext &log,
         return std::nullopt;
     }
     uint8_t type = definition.type != 0 ? definition.type : symbol.type();
-    if (definition.sectionIndex == currentSection && isAtFunctionBegin(definition.value)) {
+    if (definition.sectionIndex == currentSection && matchesCurrentSectionSymbol(definition.value)) {
         type = FunctionType;
         symbol.size = 0;
     } else if (symbol.size == 0) {
@@ -145,12 +145,12 @@ ObjectFile::SymbolPlace ObjectFile::referTo(Log::LogContext &log, std::string_vi
         return {*index, false};
     if (const std::optional<uint32_t> index = findLocalSymbol(name))
         return {*index, true};
-    if (const std::optional<uint32_t> index = defineSymbol(log, {.name = name, .location = location}))
+    if (const std::optional<uint32_t> index = defineObjectSymbol(log, {.name = name, .location = location}))
         return {*index, false};
     return {static_cast<uint32_t>(localSymbols.size() - 1), true};
 }
 
-void ObjectFile::defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
+void ObjectFile::addLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition) {
     const std::optional<uint32_t> known = findLocalSymbol(definition.name);
     const uint32_t index = known.value_or(static_cast<uint32_t>(localSymbols.size()));
     if (!known) {

@@ -41,6 +41,12 @@ struct Section {
     }
 };
 
+// Alignment and kind of the current section, shared by the parser and the instruction assembler.
+struct SectionState {
+    uint32_t alignment = 0; // in bytes
+    uint32_t kind = NoSection;
+};
+
 enum SymbolType : uint8_t { NoType = 0, ObjectType = 1, FunctionType = 2, SectionType = 3, FileType = 4 };
 enum SymbolBinding : uint8_t { LocalBinding = 0, GlobalBinding = 1, WeakBinding = 2 };
 
@@ -130,7 +136,7 @@ struct DebugFileTable {
     std::vector<DebugFileEntry> files;
     std::vector<std::string> directories;
 
-    void add(std::string_view directory, std::string_view name);
+    void addDebugFile(std::string_view directory, std::string_view name);
 };
 
 // One span from .cfi_startproc to .cfi_endproc.
@@ -165,9 +171,9 @@ public:
     bool hasRoomFor(uint64_t bytes) const;
 
     // The section of that name and type; 0 if there is none.
-    uint32_t findSection(std::string_view name, uint32_t type) const;
+    uint32_t findSectionByNameAndType(std::string_view name, uint32_t type) const;
     // Appends a section with its section symbol, and returns its index. It isn't entered.
-    uint32_t addSection(Section section);
+    uint32_t createSection(Section section);
     // What is appended goes to this section from now on. Nothing else sets currentSection.
     void enterSection(uint32_t index);
     // The current section, which has to be empty but for zeros, keeps its size only.
@@ -180,7 +186,8 @@ public:
 
     // Defines or declares a symbol, and returns its index in elfSymbols. Nothing if it is local, or if this
     // is its second definition, which is reported.
-    std::optional<uint32_t> defineSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
+    std::optional<uint32_t> defineObjectSymbol(Log::LogContext &log,
+                                               const ObjectSymbolDefinition &definition);
     struct SymbolPlace {
         uint32_t index; // in localSymbols if it is local, else in elfSymbols
         bool isLocal;
@@ -190,7 +197,7 @@ public:
     // The symbol of a file that the source names; one for each path, apart from all others.
     void addFileSymbol(std::string_view path);
     // Whether the offset is that of the current section's last ".Lfunc_begin", with no bundle written since.
-    bool isAtFunctionBegin(uint32_t offset) const;
+    bool matchesCurrentSectionSymbol(uint32_t offset) const;
 
     uint32_t currentSection = 0; // index in sections; 0 while there is none
     std::vector<Section> sections;
@@ -200,15 +207,15 @@ public:
     std::vector<Relocation> relocations;
     std::vector<LineRow> lineRows;    // from .loc
     std::vector<LineRow> asmLineRows; // a row for each code line, with -g
-    DebugFileTable files;             // named by .file
-    DebugFileTable asmFiles;          // the source and what it includes
+    DebugFileTable fileTable;         // named by .file
+    DebugFileTable asmFileTable;      // the source and what it includes
     std::vector<FrameRecord> frames;
     uint32_t dataLabelCount = 0;    // labels since the last change of section, if that isn't one of code
     bool bundleSinceLabel = false;  // set by every bundle written, cleared by every label
     bool bundleSinceLineRow = true; // set by every bundle written, cleared by every line row
 
 private:
-    void defineLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
+    void addLocalSymbol(Log::LogContext &log, const ObjectSymbolDefinition &definition);
     void addElfSymbol(const ObjectSymbolDefinition &definition);
     uint32_t addName(std::string_view name);
 

@@ -54,4 +54,41 @@ private:
     ResourceFamily family_;
 };
 
+struct ResourceRange {
+    int32_t lo;
+    int32_t hi;
+
+    bool contains(int32_t id) const { return lo <= id && id <= hi; }
+    bool contains(const ResourceRange &other) const { return lo <= other.lo && other.hi <= hi; }
+    bool operator==(const ResourceRange &) const = default;
+};
+
+// The ids of what the analyzer treats in a way of its own. The first generation lacks some.
+struct ResourceIds {
+    static constexpr ResourceRange None = {-1, -2};
+
+    int32_t partsPerVector = 0; // bytes, and words in the first generation
+    // Whether the timings count vector registers in these parts. Else they count elements, words or
+    // registers, and only the encoding tells how much an operand covers.
+    bool timingsCountParts = true;
+    ResourceRange integerGroup = None;
+    ResourceRange vectorGroup = None;
+    ResourceRange cmuFlagGroup = None;
+    ResourceRange sauFlagGroup = None;
+    // The accumulators, which have letters of their own in operand formats.
+    ResourceRange vectorAccumulator0 = None;
+    ResourceRange vectorAccumulator1 = None;
+    int32_t scalarAccumulator0 = -1;
+    int32_t scalarAccumulator1 = -1;
+    ResourceRange shared = None;
+    ResourceRange integerReadPorts = None;
+    ResourceRange vectorReadPorts = None;
+    int32_t memory = -1;
+    ResourceRange loopControl = None; // from B_LBEG on
+    int32_t loopEnd = -1;             // B_LEND
+    int32_t loopRepeats = -1;         // B_SREPS
+};
+
+const ResourceIds &resourceIds(ResourceFamily family);
+
 } // namespace tables

@@ -1,8 +1,8 @@
+// A set of ASCII characters, which the compiler can make from a literal.
 #pragma once
 
 #include <cstdint>
 
-// A set of ASCII characters, which the compiler can make from a literal.
 class CharacterSet {
 public:
     constexpr CharacterSet(const char *characters) {

@@ -408,7 +408,7 @@ std::optional<std::string> evaluateGroups(Log::LogContext &log, std::string_view
         else if (keepsFaulty)
             evaluated += group;
         else
-            return "ERROR";
+            return std::nullopt;
     }
     if (depth > 0) {
         log.report(Log::ERR_MANY_OPEN_PARANTHESIS(location, {}));

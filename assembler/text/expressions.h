@@ -17,8 +17,8 @@ bool evaluateExpression(Log::LogContext &log, std::string_view expression, int32
 bool evaluateExpression64(Log::LogContext &log, std::string_view expression, int64_t &result,
                           const SourceLocation &location);
 
-// The text with the decimal value of each outermost parenthesised group in its place, or "ERROR" if one of
-// them can't be evaluated. Nothing if parentheses don't match.
+// The text with the decimal value of each outermost parenthesised group in its place. Nothing if one of them
+// can't be evaluated, or if parentheses don't match.
 std::optional<std::string> evaluateParenthesizedGroups(Log::LogContext &log, std::string_view text,
                                                        const SourceLocation &location);
 // The same, but a group that can't be evaluated stays as it is.

@@ -1,3 +1,5 @@
+// Finds records of a vector by their names' hash. It keeps positions only, eight bytes each: names stay where
+// they are, and the caller compares them.
 #pragma once
 
 #include <cstddef>
@@ -5,8 +7,6 @@
 #include <utility>
 #include <vector>
 
-// Finds records of a vector by their names' hash. It keeps positions only, eight bytes each: names stay where
-// they are, and the caller compares them.
 class HashIndex {
 public:
     static constexpr uint32_t None = UINT32_MAX;

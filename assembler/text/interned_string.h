@@ -1,3 +1,4 @@
+// File names, which every line of source carries and all lines of a file share.
 #pragma once
 
 #include <string>
@@ -25,7 +26,7 @@ private:
 // The texts of one assembler run.
 class StringPool {
 public:
-    InternedString intern(std::string_view text) {
+    InternedString internString(std::string_view text) {
         return text.empty() ? InternedString() : InternedString(&*texts_.emplace(text).first);
     }
 

@@ -113,27 +113,24 @@ std::string_view dataWidthName(uint32_t bytes) {
 }
 
 bool parseNumber(std::string_view text, uint64_t &value, NumberType &type) {
-    if (parsePlainDecimal(text, value)) {
-        type = NumberType::Decimal;
-        return true;
-    }
+    const auto accept = [&type](bool isNumber, NumberType found) {
+        if (isNumber)
+            type = found;
+        return isNumber;
+    };
+    if (parsePlainDecimal(text, value))
+        return accept(true, NumberType::Decimal);
     if (text.empty() || text[0] > '9') // a word
         return false;
-    if (text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'X') {
-        type = NumberType::Hexadecimal;
-        return parseDigits(text.substr(2), 16, value);
-    }
-    if (text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'B') {
-        type = NumberType::Binary;
-        return parseDigits(text.substr(2), 2, value);
-    }
+    if (text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'X')
+        return accept(parseDigits(text.substr(2), 16, value), NumberType::Hexadecimal);
+    if (text.size() > 1 && text[0] == '0' && toUpper(text[1]) == 'B')
+        return accept(parseDigits(text.substr(2), 2, value), NumberType::Binary);
     const std::string_view suffix = text.size() < 3 ? "" : text.substr(text.size() - 3);
     const bool isF16 = equalsIgnoreCase(suffix, "F16");
     const bool isF32 = equalsIgnoreCase(suffix, "F32");
-    if (!isF16 && !isF32 && text.find('.') == std::string_view::npos) {
-        type = NumberType::Decimal;
-        return parseDecimal64(text, value);
-    }
+    if (!isF16 && !isF32 && text.find('.') == std::string_view::npos)
+        return accept(parseDecimal64(text, value), NumberType::Decimal);
     uint32_t single = 0;
     if (!parseSingle(isF16 || isF32 ? text.substr(0, text.size() - 3) : text, single))
         return false;

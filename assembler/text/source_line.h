@@ -1,17 +1,13 @@
+// A line of source on its way from the reader to the assembler.
 #pragma once
 
+#include "assembler/messages/source_location.h"
 #include "assembler/text/interned_string.h"
 
 #include <cstdint>
 #include <string_view>
 
-// Where a message points to.
-struct SourceLocation {
-    std::string_view file;
-    uint32_t line = 0;
-};
-
-// One line of source after reading: comments gone, white space normalised. The text is a view into memory
+// After reading: comments gone, white space normalised. The text is a view into memory
 // that the SourceReader owns.
 class SourceLine {
 public:

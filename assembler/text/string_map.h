@@ -1,3 +1,4 @@
+// A map with texts as its keys, and the hash of names that other tables use as well.
 #pragma once
 
 #include <cstdint>

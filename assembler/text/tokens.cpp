@@ -1,6 +1,5 @@
 #include "assembler/text/tokens.h"
 
-#include "assembler/chips/platform.h"
 #include "assembler/text/numbers.h"
 
 #include <algorithm>
@@ -117,29 +116,8 @@ bool isLocalLabelName(std::string_view text) {
     return text.size() > 2 && text.starts_with(".L");
 }
 
-bool isDotLabelName(std::string_view text) {
+bool isHiddenLabelName(std::string_view text) {
     return text.size() > 2 && text[0] == '.' && (text[1] == 'L' || text[1] == 'I');
-}
-
-bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform) {
-    if (text.size() < 2)
-        return false;
-    registerText = text.substr(0, text.find_first_of(" ,"));
-    const char file = registerText.empty() ? '\0' : toUpper(registerText[0]);
-    if (file != 'I' && file != 'V')
-        return false;
-    const size_t point = std::min(registerText.find('.'), registerText.size());
-    int32_t number = 0;
-    if (!parseDecimalInt32(registerText.substr(1, point - 1), number) || number < 0 ||
-        number > platform.maxRegisterNumber)
-        return false;
-    if (point == registerText.size())
-        return true;
-    const std::string_view part = registerText.substr(point + 1);
-    int32_t element = 0;
-    if (parseInt32(part, element))
-        return element >= 0 && element <= platform.maxElementIndex;
-    return part.empty() || equalsIgnoreCase(part, "L") || equalsIgnoreCase(part, "H");
 }
 
 int classifySymbolExpression(std::string_view text) {

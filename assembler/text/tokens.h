@@ -9,8 +9,6 @@
 #include <string>
 #include <string_view>
 
-struct AsmPlatform;
-
 struct TokenDelimiters {
     // A token that begins with a double quote runs to the closing one and loses both; a backslash keeps the
     // character behind it from closing the token, and both stay.
@@ -86,8 +84,8 @@ bool isQuotedString(std::string_view text);
 // The text between the quotes, escapes as they are; a text that isn't quoted stays as it is.
 std::string_view unquote(std::string_view text);
 
-bool isLocalLabelName(std::string_view text); // ".L" and more
-bool isDotLabelName(std::string_view text);   // the same, or ".I" and more
+bool isLocalLabelName(std::string_view text);  // ".L" and more
+bool isHiddenLabelName(std::string_view text); // the same, or ".I" and more
 inline bool isTokenDelimiter(char character) {
     constexpr CharacterSet delimiters(" ,()+-*/%<>=!~&|;}{[]\\");
     return character == '\0' || delimiters.contains(character);
@@ -96,12 +94,8 @@ inline bool isLabelDefinition(std::string_view text) {
     return text.ends_with(':') && text.find_first_of(" ,") == std::string_view::npos;
 }
 inline bool isDirective(std::string_view text) {
-    return text.starts_with('.') && !isDotLabelName(text) && !isLabelDefinition(text);
+    return text.starts_with('.') && !isHiddenLabelName(text) && !isLabelDefinition(text);
 }
-
-// Whether the text up to its first blank or comma, which registerText receives, names a register of the
-// platform or a part of one: I3, v3.L, V3.15.
-bool isRegisterName(std::string_view &registerText, std::string_view text, const AsmPlatform &platform);
 
 // 1 for a symbol and a number, 2 for two symbols, 0 for everything else.
 int classifySymbolExpression(std::string_view text);

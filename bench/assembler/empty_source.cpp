@@ -1,5 +1,5 @@
 // What the compiler pays for every shader: a call of the assembler with next to nothing to assemble.
-#include "assembler/driver/entry/orva_asm.h"
+#include "assembler/include/orva_asm.h"
 
 #include <benchmark/benchmark.h>
 

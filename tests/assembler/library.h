@@ -1,7 +1,7 @@
 // The assembler as a host sees it: orvaAsm64 loaded by name.
 #pragma once
 
-#include "assembler/driver/entry/orva_asm.h"
+#include "assembler/include/orva_asm.h"
 #include "platform/library.h"
 
 #include <initializer_list>

@@ -1,3 +1,4 @@
+// A folder for the files of one test, gone with it. No other run of the tests has the same.
 #pragma once
 
 #include "platform/process.h"
@@ -5,7 +6,6 @@
 #include <filesystem>
 #include <string>
 
-// A folder for the files of one test, gone with it. No other run of the tests has the same.
 class TestFolder {
 public:
     TestFolder()

@@ -1,4 +1,5 @@
-#include "assembler/driver/entry/orva_asm.h"
+// The command-line tool.
+#include "assembler/include/orva_asm.h"
 
 // A shell takes the lowest byte of a result only, so the number of errors is none.
 int main(int argc, char **argv) {

@@ -1,4 +1,5 @@
-#include "assembler/driver/entry/orva_asm.h"
+// The functions that the library exports; the tool calls the first of them too.
+#include "assembler/include/orva_asm.h"
 
 #include "assembler/driver/result_buffers.h"
 #include "assembler/driver/run.h"

@@ -1,8 +1,9 @@
+// forms/*.txt: how instructions are encoded.
 #include "make_tables.h"
 
 #include "arrays.h"
-#include "assembler/chips/functional_units.h"
 #include "assembler/tables/forms.h"
+#include "assembler/tables/functional_units.h"
 #include "assembler/text/operands.h"
 #include "data_file.h"
 
@@ -164,11 +165,17 @@ Group twin(const DataLine &line, Group group) {
     return group;
 }
 
-bool needsVectorUnit(const Form &form) {
-    return form.mnemonic.starts_with("VAU") || std::ranges::any_of(form.fields, [](const Field &field) {
-               return field.kind == FieldKind::VectorRead || field.kind == FieldKind::VectorWrite ||
-                      field.kind == FieldKind::VectorPartRead || field.kind == FieldKind::VectorPartWrite;
-           });
+bool hasVectorRegisterField(const Form &form) {
+    return std::ranges::any_of(form.fields, [](const Field &field) {
+        return field.kind == FieldKind::VectorRead || field.kind == FieldKind::VectorWrite ||
+               field.kind == FieldKind::VectorPartRead || field.kind == FieldKind::VectorPartWrite;
+    });
+}
+
+void removeVectorUnitForms(Group &forms) {
+    std::erase_if(forms, [](const Form &form) {
+        return form.mnemonic.starts_with("VAU") || hasVectorRegisterField(form);
+    });
 }
 
 // Consecutive lines from a heading up to the next.
@@ -249,7 +256,7 @@ Group formsOf(const Table &table, const DataLine &head, Groups &groups) {
     for (const std::string &group : table.groups)
         std::ranges::copy(groups.use(head, group), std::back_inserter(forms));
     if (table.lessVectors)
-        std::erase_if(forms, needsVectorUnit);
+        removeVectorUnitForms(forms);
     // Forms of one mnemonic are tried in the order of the groups.
     std::ranges::stable_sort(forms, {}, &Form::mnemonic);
     return forms;

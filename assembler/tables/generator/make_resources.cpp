@@ -1,3 +1,4 @@
+// resources.txt: what the analyzer follows.
 #include "make_tables.h"
 
 #include "arrays.h"

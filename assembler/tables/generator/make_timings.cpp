@@ -1,3 +1,4 @@
+// timings/*.txt: what an instruction uses, cycle by cycle.
 #include "make_tables.h"
 
 #include "arrays.h"

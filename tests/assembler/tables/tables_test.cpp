@@ -1,3 +1,4 @@
+// Landmarks of the generated tables: where an entry has moved, one of these notices.
 #include "assembler/tables/forms.h"
 #include "assembler/tables/resources.h"
 #include "assembler/tables/timings.h"

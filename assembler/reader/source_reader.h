@@ -1,0 +1,55 @@
+// Reads sources into lines without comments and superfluous white space, and owns the memory of all text that
+// is read or made on the way to the parser.
+#pragma once
+
+#include "assembler/messages/log_context.h"
+#include "assembler/reader/expansion_limits.h"
+#include "assembler/reader/raw_text.h"
+#include "assembler/text/interned_string.h"
+#include "assembler/text/line_list.h"
+#include "platform/file.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+class SourceReader {
+public:
+    explicit SourceReader(Log::LogContext &log) : limits(log), log_(log) {}
+
+    // These read the main source, a file or a text without a name. False if there is nothing to assemble:
+    // what is wrong has been reported.
+    bool openFile(std::string_view name);
+    bool openBuffer(const char *text, size_t length);
+
+    // The lines of another file, up to the first error if there is one. The location is that of the line that
+    // asks for it.
+    LineList readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location);
+
+    // Every file that the source reads is opened here; "-" is the standard input.
+    struct OpenedFile {
+        platform::InputFile file; // isn't open if the file can't be
+        // Its bytes count as often as they are read: it has been opened before, or is one that need not end.
+        bool isCounted = true;
+    };
+    OpenedFile open(const std::string &name);
+    // The regular files among them: nothing may be written to these.
+    const std::set<platform::FileIdentity> &openedFiles() const { return openedFiles_; }
+
+    LineList lines;
+    TextStore texts;
+    StringPool names;
+    ExpansionLimits limits;
+
+private:
+    // Reads to the end, or to an error in the text, which is reported. Returns the number of lines if there
+    // is no error.
+    std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to,
+                                      const SourceLocation *countedFor = nullptr);
+
+    Log::LogContext &log_;
+    std::set<platform::FileIdentity> openedFiles_;
+};
