@@ -22,6 +22,8 @@ namespace {
 
 constexpr std::string_view pipeSeparator = "||";
 constexpr int32_t defaultRepeats = 15;
+// Every instruction behind the eighth is an error, so a bundle that goes on for ever needn't be kept.
+constexpr size_t mostInstructions = 1000;
 
 int32_t repeatCount(const ParsedInstruction &instruction) {
     int32_t count = 1;
@@ -106,6 +108,7 @@ struct Kalmira2Assembler::State {
     Interruption interruption = Interruption::None;
     // By section, in elfSymbols: the code labels whose function hasn't ended yet, as far as they are of one.
     std::unordered_map<uint32_t, std::vector<uint32_t>> functionSymbols;
+    std::unordered_map<uint32_t, size_t> searchedSymbols; // how many of them markFunction has been through
     bool functionEndSeen = false;
 };
 
@@ -221,6 +224,8 @@ bool Kalmira2Assembler::State::assembleInstruction(const SourceLine &instruction
     }
     if (operation->isUnsupported || operation->lacksTiming)
         warnOf(*operation, instruction.location());
+    if (pending.instructions.size() == mostInstructions)
+        return false;
     size_t operands = end;
     while (operands < text.size() && text[operands] == ' ')
         ++operands;
@@ -311,15 +316,18 @@ void Kalmira2Assembler::State::endFunction() {
         symbols.pop_back();
         if (symbol.type() == FunctionType && symbol.size == 0) {
             symbol.size = object.location() - symbol.value;
-            return;
+            break;
         }
     }
+    size_t &searched = searchedSymbols[object.currentSection];
+    searched = std::min(searched, symbols.size());
 }
 
 // The global label in front of ".Lfunc_begin", at the same place, is that of a function.
 void Kalmira2Assembler::State::markFunction() {
     const std::vector<uint32_t> &symbols = functionSymbols[object.currentSection];
-    for (size_t i = symbols.size(); i-- > 0;) {
+    const size_t searched = std::exchange(searchedSymbols[object.currentSection], symbols.size());
+    for (size_t i = symbols.size(); i-- > searched;) {
         ElfSymbol &symbol = object.elfSymbols[symbols[i]];
         if (symbol.value != object.location())
             return;

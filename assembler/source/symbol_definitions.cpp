@@ -91,7 +91,7 @@ std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view t
         take(result);
         buffer.swap(result);
         text = buffer;
-        effort.spent += text.size() / 8 + 1; // once more through all of it
+        effort.spent += text.size() / 2 + 1; // once more through all of it
         index = effort.isTooMuch() ? None : findFirstUsed(text, index + 1, effort);
     }
     return effort.isTooMuch() ? std::nullopt : std::optional(text);
