@@ -309,6 +309,13 @@ TEST(Preprocessor, SpentBudget) {
     }
 }
 
+TEST(Preprocessor, ManyDefinitionsOfOneName) {
+    AsmOptions options;
+    options.definitions.assign(2000, {"A", "A"});
+    EXPECT_EQ(preprocess("A\nA", options, nullptr, 1 << 20).messages,
+              "Repeats, macros and symbols make more than 256 MiB of source at line 1\n");
+}
+
 TEST(Preprocessor, Includes) {
     const TestFolder folder;
     std::filesystem::create_directory(folder.path / "inc");
