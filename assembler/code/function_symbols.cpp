@@ -1,8 +1,12 @@
 #include "assembler/code/function_symbols.h"
 
+#include <algorithm>
+#include <utility>
+
 void FunctionSymbols::begin() {
-    const std::vector<uint32_t> &symbols = symbols_[object_.currentSection];
-    for (size_t i = symbols.size(); i-- > 0;) {
+    auto &[symbols, searched] = open_[object_.currentSection];
+    const size_t known = std::exchange(searched, symbols.size());
+    for (size_t i = symbols.size(); i-- > known;) {
         ElfSymbol &symbol = object_.elfSymbols[symbols[i]];
         if (symbol.value != object_.location())
             return;
@@ -14,13 +18,14 @@ void FunctionSymbols::begin() {
 }
 
 void FunctionSymbols::end() {
-    std::vector<uint32_t> &symbols = symbols_[object_.currentSection];
+    auto &[symbols, searched] = open_[object_.currentSection];
     while (!symbols.empty()) {
         ElfSymbol &symbol = object_.elfSymbols[symbols.back()];
         symbols.pop_back();
         if (symbol.type() == FunctionType && symbol.size == 0) {
             symbol.size = object_.location() - symbol.value;
-            return;
+            break;
         }
     }
+    searched = std::min(searched, symbols.size());
 }

@@ -13,6 +13,8 @@ namespace {
 
 constexpr std::string_view pipeSeparator = "||";
 constexpr int32_t defaultRepeats = 15;
+// Every instruction behind the eighth is an error, so a bundle that goes on for ever needn't be kept.
+constexpr size_t mostInstructions = 1000;
 
 int32_t repeatCount(const ParsedInstruction &instruction) {
     int32_t count = 1;
@@ -128,6 +130,8 @@ bool Kalmira2Assembler::assembleInstruction(const SourceLine &instruction, std::
     }
     if (operation->isUnsupported || operation->lacksTiming)
         warnOf(*operation, instruction.location());
+    if (pending_.instructions.size() == mostInstructions)
+        return false;
     size_t operands = end;
     while (operands < text.size() && text[operands] == ' ')
         ++operands;

@@ -78,8 +78,14 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
         ObjectFile object;
         object.asmFileTable.addDebugFile(stripDotSlash(directoryOf(input)), fileNameOf(input));
         SourceReader reader(log);
-        if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
-            bytes = writeElfObject(log, object, input, platform, options);
+        try {
+            if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
+                bytes = writeElfObject(log, object, input, platform, options);
+        } catch (...) { // the memory may be gone; what was done before stays
+            outputs.protect(reader.openedFiles());
+            outputs.finishPostponed(runLog);
+            throw;
+        }
         outputs.protect(reader.openedFiles());
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));

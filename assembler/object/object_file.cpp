@@ -42,9 +42,10 @@ uint64_t writtenBytes(const Section &section) {
 void DebugFileTable::addDebugFile(std::string_view directory, std::string_view name) {
     int32_t directoryIndex = 0;
     if (!directory.empty()) {
-        const auto known = std::find(directories.begin(), directories.end(), directory);
-        directoryIndex = static_cast<int32_t>(known - directories.begin()) + 1;
-        if (known == directories.end())
+        const int32_t next = static_cast<int32_t>(directories.size()) + 1;
+        const auto [known, isNew] = directoryIndexes_.try_emplace(std::string(directory), next);
+        directoryIndex = known->second;
+        if (isNew)
             directories.emplace_back(directory);
     }
     files.push_back({directoryIndex, std::string(name), std::string(directory)});

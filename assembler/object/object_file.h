@@ -35,6 +35,7 @@ struct Section {
     uint32_t entrySize = 0;
     std::vector<uint8_t> data = {};
     uint32_t reservedSize = 0; // of a no-bits section, which keeps no bytes
+    bool holdsContent = false; // known to have more than zeros
 
     uint32_t size() const {
         return type == NoBitsSection ? reservedSize : static_cast<uint32_t>(data.size());
@@ -137,6 +138,9 @@ struct DebugFileTable {
     std::vector<std::string> directories;
 
     void addDebugFile(std::string_view directory, std::string_view name);
+
+private:
+    StringMap<int32_t> directoryIndexes_;
 };
 
 // One span from .cfi_startproc to .cfi_endproc.

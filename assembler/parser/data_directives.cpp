@@ -88,7 +88,8 @@ void Parser::writeIntegers(uint32_t width, const SourceLine &line) {
     bool isZero = true;
     for (const Literal &literal : literals_)
         isZero &= literal.value == 0;
-    if (!allowData(literals_.size() * width, isZero, line))
+    if (!allowData(literals_.size() * width, isZero, line) ||
+        !reader_.limits.allowItems(literals_.size(), line.location(), width))
         return;
     for (const Literal &literal : literals_) {
         reportConversion(literal, width, line);
@@ -170,6 +171,7 @@ void Parser::writeReference(const DataItem &item, uint32_t width, const SourceLi
                                    .file = line.file(),
                                    .width = static_cast<uint8_t>(8 * width),
                                    .kind = isLocal ? RelocationKind::LocalData : RelocationKind::Data});
+    object_.current().holdsContent = true;
     appendZeros(width);
 }
 

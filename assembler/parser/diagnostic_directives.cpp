@@ -40,9 +40,13 @@ void Parser::abort(const SourceLine &line) {
 void Parser::directivePrint(std::string_view operands, const SourceLine &line) {
     if (operands.empty())
         return log_.report(Log::ERR_INVALID_SYNTAX(line.location()));
+    if (!reader_.limits.allowItems(1, line.location(), ExpansionLimits::MessageCost))
+        return;
     if (operands.front() != '"') {
         std::string_view name = firstToken(operands, operandDelimiters);
         std::optional<std::string> value = lookupSymbolValue(name, line);
+        if (value && !reader_.limits.allow(value->size(), line.location()))
+            return;
         return log_.report(Log::NOTE_SYMBOL(name, value ? std::string_view(*value) : "UNDEFINED"));
     }
     size_t closing = operands.rfind('"');
@@ -50,8 +54,11 @@ void Parser::directivePrint(std::string_view operands, const SourceLine &line) {
         closing = operands.size();
     std::string text = unescapeString(operands.substr(1, closing - 1), line);
     std::string_view name = trim(operands.substr(std::min(closing + 1, operands.size())));
-    if (std::optional<std::string> value = lookupSymbolValue(name, line))
+    if (std::optional<std::string> value = lookupSymbolValue(name, line)) {
+        if (!reader_.limits.allow(value->size(), line.location()))
+            return;
         text.append(" ").append(*value);
+    }
     std::cout << text << std::endl;
 }
 

@@ -36,8 +36,13 @@ void Parser::reset() {
 
 void Parser::run() {
     LineList &lines = reader_.lines;
-    while (!lines.empty())
-        parseLine(lines.takeFront());
+    while (!lines.empty() && !reader_.limits.isSpent()) {
+        const SourceLine line = lines.takeFront();
+        parseLine(line);
+        reader_.limits.allowMessages(line.location());
+    }
+    if (reader_.limits.isSpent())
+        return;
     commitLineRow();
     assembler_.reportUnusedAliases();
     if (isFrameOpen_) {
@@ -106,13 +111,12 @@ void Parser::parseCodeLine(const SourceLine &line, bool hasMarks) {
         addAssemblyRow(line);
 }
 
-// A bundle is written when the line behind it comes. Of all code only a NOP can be much longer than its text,
-// and the source ends at the one that goes over the limit.
+// A bundle is written when the line behind it comes. Of all code only a NOP can be longer than its text.
 void Parser::countBundle(uint32_t start) {
-    constexpr uint32_t longRun = 4096;
+    constexpr uint32_t longestBundle = 64;
     const uint32_t size = object_.location() - start;
-    if (size > longRun && !reader_.limits.allowData(size, lastCodeLine_))
-        reader_.lines.clear();
+    if (size > longestBundle)
+        reader_.limits.allowData(size, lastCodeLine_);
 }
 
 void Parser::dispatchDirective(const SourceLine &line) {

@@ -79,7 +79,7 @@ private:
     void directiveSection(std::string_view operands, const SourceLine &line);
     void directiveNoBits(std::string_view operands, const SourceLine &line);
     void directiveLinkonce(std::string_view operands, const SourceLine &line);
-    bool holdsContent() const;
+    bool holdsContent();
 
     // alignment_directives.cpp
     void directiveAlign(std::string_view operands, const SourceLine &line);

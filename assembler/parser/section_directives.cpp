@@ -78,6 +78,7 @@ void Parser::leaveSection(const SourceLine &line) {
     section_ = {};
     pendingRow_ = {};
     isRowPending_ = false;
+    reader_.limits.allowItems(1, line.location(), ExpansionLimits::SectionCost);
 }
 
 void Parser::enterSection(std::string_view name, uint32_t kind, uint32_t flags) {
@@ -144,14 +145,12 @@ void Parser::directiveNoBits(std::string_view operands, const SourceLine &line) 
     section_.kind = NoBitsSection;
 }
 
-// Whether the current section has anything but zeros.
-bool Parser::holdsContent() const {
-    const std::vector<uint8_t> &data = object_.sections[object_.currentSection].data;
-    auto isHere = [this](const Relocation &relocation) {
-        return relocation.sectionIndex == object_.currentSection;
-    };
-    return !data.empty() && (std::any_of(data.begin(), data.end(), [](uint8_t byte) { return byte != 0; }) ||
-                             std::any_of(object_.relocations.begin(), object_.relocations.end(), isHere));
+// Whether the current section has anything but zeros. They are looked through only once.
+bool Parser::holdsContent() {
+    Section &section = object_.current();
+    section.holdsContent = section.holdsContent || std::any_of(section.data.begin(), section.data.end(),
+                                                               [](uint8_t byte) { return byte != 0; });
+    return section.holdsContent;
 }
 
 void Parser::directiveLinkonce(std::string_view operands, const SourceLine &line) {

@@ -137,5 +137,6 @@ void Parser::directiveAlias(std::string_view operands, const SourceLine &line) {
     if (name.empty() || rest.empty())
         return log_.report(Log::ERR_INVALID_ALIAS_ARGS(line.location()));
     // The statement is reported at the end of the file if nothing comes of it.
-    assembler_.addAlias(firstToken(rest, operandDelimiters), name, line);
+    if (reader_.limits.allowItems(1, line.location(), ExpansionLimits::MessageCost))
+        assembler_.addAlias(firstToken(rest, operandDelimiters), name, line);
 }

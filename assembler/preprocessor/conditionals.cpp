@@ -67,7 +67,8 @@ void ConditionalProcessor::handleEndIf(const SourceLine &line) {
 }
 
 void ConditionalProcessor::finish(std::string_view lastFile) {
-    for (; !levels_.empty(); levels_.pop_back()) {
+    for (; !levels_.empty() && preprocessor_.limits().allowMessages(levels_.back().body);
+         levels_.pop_back()) {
         const SourceLocation &body = levels_.back().body;
         log_.report(Log::ERR_EOF_INSIDE_CONDITIONAL(lastFile.empty() ? body.file : lastFile));
         log_.report(Log::ERR_UNTERMINATED_CONDITIONAL(body));

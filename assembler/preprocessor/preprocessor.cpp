@@ -24,6 +24,10 @@ void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitio
 
 void Preprocessor::run() {
     processLines();
+    if (limits().isSpent()) {
+        source().clear();
+        return;
+    }
     if (conditionals_.isInside())
         conditionals_.finish(output_.empty() ? InternedString() : output_.lastFile());
     putScopeDeclarations();
@@ -31,13 +35,15 @@ void Preprocessor::run() {
 }
 
 void Preprocessor::processLines() {
-    while (!source().empty()) {
+    while (!source().empty() && !limits().isSpent()) {
         if (leavesCodeAlone())
             source().moveCodeTo(output_);
         if (source().empty())
             continue;
         nesting_ = source().frontRun().nesting;
-        processLine(source().takeFront());
+        const SourceLine line = source().takeFront();
+        processLine(line);
+        limits().allowMessages(line.location());
     }
 }
 

@@ -49,6 +49,8 @@ void Preprocessor::defineSymbol(const SourceLine &line) {
         log_.report(Log::ERR_INVALID_SYNTAX_SYMBOL(line.location()));
         return;
     }
+    if (!limits().allowItems(1, line.location()))
+        return;
     // The name ends at the first blank alone: a comma behind it belongs to it.
     size_t blank = operands.find(' ');
     std::string_view name = operands.substr(0, blank);

@@ -65,10 +65,10 @@ void SymbolDefinitions::clear() {
 }
 
 std::optional<std::string_view> SymbolDefinitions::find(std::string_view name) const {
-    Index index = findIndex(name);
-    if (index == None)
+    auto oldest = byName_.find(name);
+    if (oldest == byName_.end())
         return std::nullopt;
-    return definitions_[index].value;
+    return definitions_[oldest->second].value;
 }
 
 std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view text, std::string &buffer,
@@ -91,7 +91,7 @@ std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view t
         take(result);
         buffer.swap(result);
         text = buffer;
-        effort.spent += text.size() / 8 + 1; // once more through all of it
+        effort.spent += text.size() / 2 + 1; // once more through all of it
         index = effort.isTooMuch() ? None : findFirstUsed(text, index + 1, effort);
     }
     return effort.isTooMuch() ? std::nullopt : std::optional(text);
@@ -101,10 +101,11 @@ std::string_view SymbolDefinitions::firstTokenOf(std::string_view name) {
     return name.substr(0, tokenEnd(name, 0));
 }
 
-SymbolDefinitions::Index SymbolDefinitions::findIndex(std::string_view name, Index from) const {
+SymbolDefinitions::Index SymbolDefinitions::findIndex(std::string_view name, Index from,
+                                                      Effort &effort) const {
     auto oldest = byName_.find(name);
     Index index = oldest == byName_.end() ? None : oldest->second;
-    while (index < from) // None is greater than any
+    for (; index < from; ++effort.spent) // None is greater than any
         index = definitions_[index].nextOfName;
     return index;
 }
@@ -146,7 +147,7 @@ void SymbolDefinitions::replaceTokens(std::string_view text, std::string &result
         Rest &rest = rests.back();
         const size_t end = tokenEnd(rest.text, 0);
         const std::string_view token = rest.text.substr(0, end);
-        const Index index = mayHold(token) ? findIndex(token, rest.from) : None;
+        const Index index = mayHold(token) ? findIndex(token, rest.from, effort) : None;
         const size_t done = index == None ? std::min(end + 1, rest.text.size()) : end;
         if (index == None)
             result += rest.text.substr(0, done);

@@ -50,7 +50,7 @@ private:
 
     static std::string_view firstTokenOf(std::string_view name);
     // The oldest definition of the name from the given one on.
-    Index findIndex(std::string_view name, Index from = 0) const;
+    Index findIndex(std::string_view name, Index from, Effort &effort) const;
     bool mayHold(std::string_view token) const;
     // The oldest definition from the given one on whose name stands in the text.
     Index findFirstUsed(std::string_view text, Index from, Effort &effort) const;

@@ -1,6 +1,7 @@
 #include "assembler/reader/expansion_limits.h"
 
 #include <algorithm>
+#include <utility>
 
 bool ExpansionLimits::allowInclude(uint32_t depth, const SourceLocation &location) {
     if (isRefused(location))
@@ -26,10 +27,16 @@ bool ExpansionLimits::allow(uint64_t cost, const SourceLocation &location, std::
     return false;
 }
 
-bool ExpansionLimits::allowItems(uint64_t count, const SourceLocation &location) {
+bool ExpansionLimits::allowItems(uint64_t count, const SourceLocation &location, uint64_t cost) {
     const uint64_t own = std::min(count, ownItems_);
     ownItems_ -= own;
-    return allow((count - own) * ReferenceCost, location);
+    return allow((count - own) * cost, location);
+}
+
+bool ExpansionLimits::allowMessages(const SourceLocation &location) {
+    const uint32_t messages = static_cast<uint32_t>(log_.errorCount()) + log_.warningCount();
+    const uint32_t added = messages - std::exchange(messages_, messages);
+    return added == 0 ? !isSpent_ : allowItems(added, location, MessageCost);
 }
 
 bool ExpansionLimits::refuse(const SourceLocation &location, std::string_view reason) {

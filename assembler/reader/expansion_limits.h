@@ -19,6 +19,8 @@ public:
     static constexpr uint64_t Budget = 256 << 20;
     static constexpr uint64_t LineCost = 32;      // besides the line's text
     static constexpr uint64_t ReferenceCost = 64; // of an item in a list of data
+    static constexpr uint64_t MessageCost = 256;
+    static constexpr uint64_t SectionCost = 256;
     // To look for a file, which takes longer the more folders its path has.
     static constexpr uint64_t fileCost(std::string_view path) { return 4096 + 256 * path.size(); }
 
@@ -31,7 +33,7 @@ public:
     bool allowMacro(uint32_t depth, const SourceLocation &location);
 
     // The same for the budget. Once it is spent, nothing that costs is allowed any more, and that is reported
-    // once.
+    // once; the source ends there.
     bool allow(uint64_t cost, const SourceLocation &location) { return allow(cost, location, TooMuchText); }
     // For data without a text of their own: what fills sections, and files that are read again.
     bool allowData(uint64_t bytes, const SourceLocation &location) {
@@ -40,8 +42,10 @@ public:
     uint64_t left() const { return left_; }
     bool isSpent() const { return isSpent_; }
 
-    // Items of data lists cost only if there are more than the text that was read can have.
-    bool allowItems(uint64_t count, const SourceLocation &location);
+    // Items of data lists and the like cost only if there are more than the text that was read can have.
+    bool allowItems(uint64_t count, const SourceLocation &location, uint64_t cost = ReferenceCost);
+    // Counts the messages since the last call as such items.
+    bool allowMessages(const SourceLocation &location);
     void addOwnText(uint64_t bytes) { ownItems_ += bytes / 2; }
 
 private:
@@ -65,5 +69,6 @@ private:
     uint64_t left_ = Budget;
     bool isSpent_ = false;
     uint64_t ownItems_ = 0;
+    uint32_t messages_ = 0; // counted so far
     std::set<Place> refused_;
 };

@@ -47,7 +47,7 @@ SourceReader::OpenedFile SourceReader::open(const std::string &name) {
                                   : platform::InputFile(resolvePath(name))};
     if (opened.file.isOpen())
         if (std::optional<platform::RegularFile> regular = opened.file.regularFile())
-            opened.isCounted = !openedFiles_.insert(regular->identity).second;
+            opened.isCounted = !openedFiles_.insert(regular->identity).second || regular->size == 0;
     return opened;
 }
 

@@ -32,7 +32,8 @@ public:
     // Every file that the source reads is opened here; "-" is the standard input.
     struct OpenedFile {
         platform::InputFile file; // isn't open if the file can't be
-        // Its bytes count as often as they are read: it has been opened before, or is one that need not end.
+        // Its bytes count as often as they are read: it has been opened before, or is one that need not end,
+        // as a system's file that tells no size.
         bool isCounted = true;
     };
     OpenedFile open(const std::string &name);

@@ -122,21 +122,61 @@ TEST(Parser, DataDirectives) {
         {".data\n.bss\n.byte 0,0\n.align 4\n.fill 2147483647\n.byte 1\n.word x", ".data:4 ",
          "The object would be larger than 2 GiB at line 5\nData in a section without contents at line 6\n"
          "Data in a section without contents at line 7\n"},
-        // What a line doesn't spell out is limited, and nothing more comes after that.
-        {".data\n.byte 1\n.fill 300000000\n.align 1073741824\n.byte 2", ".data:0102 ",
+        // What a line doesn't spell out is limited, and the source ends there.
+        {".data\n.byte 1\n.fill 300000000\n.align 1073741824\n.byte 2", ".data:01 ",
          "Fills, NOPs and repeated files make more than 256 MiB of data at line 3\n"},
     });
-    // A source ends at the NOP that goes over the limit.
     EXPECT_EQ(assemble(".code\nNOP 1000000\nNOP 1000000\nNOP\nbogus", {}, 100'000).messages,
               "Fills, NOPs and repeated files make more than 256 MiB of data at line 3\n");
-    std::string references = ".data\n.macro m\n.word a";
-    for (int index = 0; index != 1000; ++index)
+}
+
+// What a line asks for can be far more than its text.
+TEST(Parser, RepeatedWork) {
+    std::string references = ".word a", numbers = ".longlong 1";
+    for (int index = 0; index != 1000; ++index) {
         references += ",a";
-    references += "\n.endm\n";
-    for (int call = 0; call != 100; ++call)
-        references += "m\n";
-    EXPECT_EQ(assemble(references, {}, 1 << 20).messages,
-              "Repeats, macros and symbols make more than 256 MiB of source at line 19\n");
+        numbers += ",1";
+    }
+    const std::string_view source =
+        "Repeats, macros and symbols make more than 256 MiB of source at line 6\n";
+    const std::string_view data = "Fills, NOPs and repeated files make more than 256 MiB of data at line 6\n";
+    const struct {
+        std::string line;
+        std::string_view messages;
+        uint64_t budget = 1 << 20;
+        std::string end = {};
+    } cases[] = {
+        {references, source},
+        {numbers, source, 9 << 20},
+        {".print x", source, 1 << 20, ".set x " + std::string(100'000, 'v')},
+        {".alias x y", source},
+        {".section s", source},
+        {"bogus", source},
+        {"NOP 2000", data},
+    };
+    for (const auto &[line, messages, budget, end] : cases) {
+        const Assembled result =
+            assemble(".code\n.macro m\n" + line + "\n.endm\n.rept 8000\nm\n.endr\n" + end, {}, budget);
+        EXPECT_TRUE(result.messages.ends_with(messages)) << line;
+        EXPECT_LT(result.messages.size(), 1'000'000) << line;
+    }
+}
+
+// Each of these lines once went through everything before it.
+TEST(Parser, LongSourcesTakeLinearTime) {
+    std::string files, labels = ".code\n.Lfunc_begin0:\n.local a0",
+                       zeros = ".data\na:\n.fill 100000000\n.byte 1\n";
+    for (int index = 0; index != 100'000; ++index) {
+        const std::string number = std::to_string(index);
+        files += ".file " + std::to_string(index + 1) + " \"d" + number + "/f\"\n";
+        labels += ",a" + number;
+        zeros += index < 1000 ? ".bss\n" : "";
+    }
+    for (int index = 0; index != 100'000; ++index)
+        labels += "\na" + std::to_string(index) + ":";
+    EXPECT_EQ(assemble(files).object.fileTable.directories.size(), 100'000);
+    EXPECT_EQ(assemble(labels).messages, "");
+    EXPECT_TRUE(assemble(zeros).messages.ends_with("would lose at line 1004\n"));
 }
 
 TEST(Parser, IncludedBytes) {

@@ -139,7 +139,7 @@ TEST(Preprocessor, Repeats) {
         {".irp size, 1, 2\nadd \\size\nsub \\size,\\size\n.endr", "2:add 1\n2:add 2\n3:sub 1,1\n3:sub 2,2\n"},
         {".irp x\na\n.endr\nb", "4:b\n", "Invalid syntax. Please specify value's symbol at line 1\n"},
         {".irp x, 1\na", "", ".irp must end with .endr at line 1\n"},
-        {".rept 2147483647\na\n.endr\nb", "4:b\n",
+        {".rept 2147483647\na\n.endr\nb\n.endif", "",
          "Repeats, macros and symbols make more than 256 MiB of source at line 1\n"},
     });
 }
@@ -258,7 +258,7 @@ TEST(Preprocessor, RunawaySources) {
     check({
         {".macro m\nm\n.endm\nm\nx", "5:x\n", "Macro calls are nested more than 100000 deep at line 4\n"},
         {".macro m\nm\nm\n.endm\nm\nx", "6:x\n", "Macro calls are nested more than 100000 deep at line 5\n"},
-        {".macro m a\nm \\a\\a\n.endm\nm 12345678\nx", "5:x\n",
+        {".macro m a\nm \\a\\a\n.endm\nm 12345678\nx\n.endif", "",
          "Repeats, macros and symbols make more than 256 MiB of source at line 4\n"},
     });
     std::string crossed = ".irp x, " + std::string(100'000, 'v') + "\n";
@@ -272,9 +272,16 @@ TEST(Preprocessor, RunawaySources) {
             {'.', 's', 'e', 't', ' ', 'a', step, ' ', 'a', char(step - 1), ',', 'a', char(step - 1), '\n'});
     EXPECT_EQ(preprocess(doubling).messages,
               "Repeats, macros and symbols make more than 256 MiB of source at line 9\n");
+    // Messages count as well, as far as they are more than the text.
+    for (std::string_view line : {".endif", ".if 1"}) {
+        const Result result = preprocess(".macro m\n" + std::string(line) + "\n.endm\n.rept 10000\nm\n.endr",
+                                         {}, nullptr, 1 << 20);
+        EXPECT_LT(result.errors, 5000) << line;
+        EXPECT_TRUE(result.messages.ends_with("256 MiB of source at line 5\n")) << line;
+    }
 }
 
-// What is refused once is refused at once from then on, and what makes no text counts too.
+// The source ends where the budget does, and what makes no text counts too.
 TEST(Preprocessor, SpentBudget) {
     std::string doubling, chain;
     for (int step = 0; step < 29; ++step) {
@@ -289,21 +296,26 @@ TEST(Preprocessor, SpentBudget) {
     const std::string repeats = ".rept 100000\nA0\n.endr\nA0\nA0\nx";
     const struct {
         std::string source;
-        int lastLine;
         int messageLine;
     } cases[] = {
-        {doubling + repeats, 35, 31},
-        {chain + repeats, 1006, 1002},
-        {".macro A0" + parameters + "\n.endm\n" + repeats, 8, 4},
+        {doubling + repeats, 31},
+        {chain + repeats, 1002},
+        {".macro A0" + parameters + "\n.endm\n" + repeats, 4},
+        {".macro A0\n.set a\\@ 1\n.endm\n" + repeats, 5},
     };
-    for (const auto &[source, lastLine, messageLine] : cases) {
+    for (const auto &[source, messageLine] : cases) {
         const Result result = preprocess(source, {}, nullptr, 10 << 20);
-        EXPECT_TRUE(result.lines.ends_with("\n" + std::to_string(lastLine) + ":x\n") ||
-                    result.lines == std::to_string(lastLine) + ":x\n")
-            << result.lines.substr(0, 100);
+        EXPECT_EQ(result.lines, "");
         EXPECT_EQ(result.messages, "Repeats, macros and symbols make more than 256 MiB of source at line " +
                                        std::to_string(messageLine) + "\n");
     }
+}
+
+TEST(Preprocessor, ManyDefinitionsOfOneName) {
+    AsmOptions options;
+    options.definitions.assign(2000, {"A", "A"});
+    EXPECT_EQ(preprocess("A\nA", options, nullptr, 1 << 20).messages,
+              "Repeats, macros and symbols make more than 256 MiB of source at line 1\n");
 }
 
 TEST(Preprocessor, Includes) {
@@ -361,7 +373,7 @@ TEST(Preprocessor, Includes) {
             .messages.starts_with(
                 "Repeats, macros and symbols make more than 256 MiB of source in file <wide5.s> at line "));
     result = run("zero.s", 1 << 20);
-    EXPECT_EQ(result.lines, "3:b\n");
+    EXPECT_EQ(result.lines, "");
     EXPECT_EQ(result.messages,
               "Repeats, macros and symbols make more than 256 MiB of source in file <zero.s> at line 1\n");
     EXPECT_EQ(run("end.s").messages, "WARNING 32: .END found in included file end.inc at line 2\n");
