@@ -1,6 +1,6 @@
 # The rules every target of this tree follows, and the functions that make one.
 #
-#   add_room(NAME [DIRS dir...])              static library of all *.cpp in the folders given (default: this one)
+#   add_folder_library(NAME [DIRS dir...])    static library of all *.cpp in the folders given (default: this one)
 #   add_loadable(NAME EXPORTS map SOURCES f)  NAME.so in bin/, which exports only what the map lists
 #   add_unit_tests(NAME SOURCES f... LIBS l)  GoogleTest program, each of its tests known to ctest
 #   add_text_tests(NAME DEPENDS t...)         the lit tests of this folder and below
@@ -45,7 +45,7 @@ endif()
 # Our own code; what a generator or a package brings isn't held to it.
 set(OWN_WARNINGS -Wall -Wextra -Werror)
 
-function(add_room name)
+function(add_folder_library name)
   cmake_parse_arguments(ARG "" "" "DIRS" ${ARGN})
   if(NOT ARG_DIRS)
     set(ARG_DIRS .)
