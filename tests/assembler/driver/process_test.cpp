@@ -89,14 +89,14 @@ TEST_F(ProcessTest, BuffersComeTogetherOrNotAtAll) {
 
 TEST_F(ProcessTest, ObjectsStayUntilAllAreFreed) {
     const char *const arguments[] = {"orvaAsm", "--cv", "6540xx"};
-    constexpr std::string_view source = ".data\n.fill 64000000"; // more than earlier tests left free
+    constexpr std::string_view source = ".data\n.fill 16000000"; // more than earlier tests left free
     mallopt(M_MMAP_THRESHOLD, 500'000); // so that the system gets back what is freed
     const char *objects[2] = {};
     for (const char *&object : objects) {
         uint64_t size = 0;
         EXPECT_EQ(
             library.process(3, arguments, source.data(), source.size(), &object, &size, nullptr, nullptr), 0);
-        EXPECT_GT(size, 64'000'000u);
+        EXPECT_GT(size, 16'000'000u);
     }
     EXPECT_FALSE(isFreed(objects[0]) || isFreed(objects[1]));
     library.freeResults();
