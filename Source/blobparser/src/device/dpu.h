@@ -20,7 +20,14 @@ constexpr unsigned inputSplitBit = 29; // over the tiles
 // Of odu_cfg:
 constexpr unsigned outputSparseBit = 15;
 
-enum class OperationClass : uint8_t { none, convolution, depthwise, pooling, copy, elementwise };
+enum class OperationClass : uint8_t {
+    none,
+    convolution,
+    depthwise,
+    maximumPooling,
+    averagePooling, // a depthwise convolution whose weights are all 1
+    elementwise
+};
 
 // What an invariant still needs until an image is built.
 struct DpuTaskInfo {

@@ -1,3 +1,4 @@
+// The registers that all workloads of a task share.
 #include "device/dpu_tensor.h"
 #include "support/numbers.h"
 
@@ -17,9 +18,9 @@ OperationClass operationOf(uint8_t taskType) {
     case 1:
         return OperationClass::depthwise;
     case 2:
-        return OperationClass::pooling;
+        return OperationClass::maximumPooling;
     case 3:
-        return OperationClass::copy;
+        return OperationClass::averagePooling;
     case 5:
         return OperationClass::elementwise;
     default:
@@ -97,12 +98,12 @@ void setupInput(const DPUInvariantSpec &spec, DPUInvariantRegisters &registers) 
 }
 
 void setupWeights(const DPUInvariantSpec &spec, OperationClass operation, DPUInvariantRegisters &registers) {
-    if (operation == OperationClass::pooling) {
+    if (operation == OperationClass::maximumPooling) {
         set_bits(registers.tensor_mode, 0, 3, 2);
         return;
     }
     DType type = DType::NOT_SET;
-    if (operation == OperationClass::copy) {
+    if (operation == OperationClass::averagePooling) {
         // The weight is the constant 1 in the type of the input.
         type = spec.input()->data_dtype();
         const uint32_t one = type == DType::FP16                      ? 0x3C00
@@ -222,7 +223,7 @@ void buildDpuInvariantRegisters(const DpuTask &task, bool newerBlob, uint64_t fl
     readReference(spec.input(), flags, info.input);
     readReference(spec.output(), flags, info.output);
     readReference(spec.weight_table(), flags, info.weight_table);
-    readReference(info.operation == OperationClass::pooling ? spec.input() : spec.weights(), flags,
+    readReference(info.operation == OperationClass::maximumPooling ? spec.input() : spec.weights(), flags,
                   info.weights);
     Setup_PPE(task, info.operation, newerBlob, registers);
 

@@ -1,3 +1,4 @@
+// What each class of operations adds to the registers that all workloads of a task share.
 #include "device/dpu_tensor.h"
 #include "support/numbers.h"
 
@@ -78,7 +79,7 @@ void setupDepthwise(const DpuTask &task, DPUInvariantRegisters &registers) {
     setupStorageElements(task, registers);
 }
 
-void setupPooling(const DpuTask &task, DPUInvariantRegisters &registers) {
+void setupMaximumPooling(const DpuTask &task, DPUInvariantRegisters &registers) {
     set_bit(registers.kernel_pad_cfg, 22);
     set_bit(registers.elops_wload, 26);
     set_bits(registers.tensor_mode, 11, 12, 3);
@@ -111,13 +112,13 @@ void setupOperation(const DpuTask &task, OperationClass operation, DPUInvariantR
     switch (operation) {
     case OperationClass::convolution:
         return setupConvolution(task, registers);
-    case OperationClass::copy:
+    case OperationClass::averagePooling:
         set_bit(registers.elops_wload, 26);
         return setupDepthwise(task, registers);
     case OperationClass::depthwise:
         return setupDepthwise(task, registers);
-    case OperationClass::pooling:
-        return setupPooling(task, registers);
+    case OperationClass::maximumPooling:
+        return setupMaximumPooling(task, registers);
     case OperationClass::elementwise:
         return setupElementwise(task.invariant, registers);
     case OperationClass::none:

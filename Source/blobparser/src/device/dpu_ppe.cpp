@@ -1,3 +1,4 @@
+// The registers of the post-processing.
 #include "device/dpu_tensor.h"
 #include "support/numbers.h"
 
@@ -221,14 +222,15 @@ void setTensorScale(DPUInvariantRegisters &registers, const TensorReference &ten
     setScale(registers, firstOr<uint16_t>(tensor.quant_mult(), 1), firstOr<uint8_t>(tensor.quant_shift(), 0));
 }
 
-void Setup_PPEScale(const DPUInvariantSpec &spec, OperationClass operation, DPUInvariantRegisters &registers) {
+void Setup_PPEScale(const DPUInvariantSpec &spec, OperationClass operation,
+                    DPUInvariantRegisters &registers) {
     const TensorReference &input = *spec.input();
     const TensorReference &output = *spec.output();
     const PPETaskSpec *const task = spec.ppe_task();
     const bool floatInput = isFloat(input.data_dtype());
     switch (operation) {
     case OperationClass::elementwise:
-    case OperationClass::copy:
+    case OperationClass::averagePooling:
         if (floatInput) {
             setFloatScale(registers, task ? task->fp_scale() : 1);
             break;
@@ -240,7 +242,7 @@ void Setup_PPEScale(const DPUInvariantSpec &spec, OperationClass operation, DPUI
             set_bits(registers.ppe_scale, 10, 11, task ? task->scale_selector() : 0);
         }
         break;
-    case OperationClass::pooling:
+    case OperationClass::maximumPooling:
         set_bit(registers.ppe_scale_ctrl, 0);
         set_bits(registers.ppe_scale, 10, 11, 3);
         if (floatInput)
@@ -258,7 +260,7 @@ void Setup_PPEScale(const DPUInvariantSpec &spec, OperationClass operation, DPUI
 } // namespace
 
 void Setup_PPE(const DpuTask &task, OperationClass operation, bool newerBlob,
-              DPUInvariantRegisters &registers) {
+               DPUInvariantRegisters &registers) {
     const DPUInvariantSpec &spec = task.invariant;
     const DType input = spec.input()->data_dtype();
     const DType output = spec.output()->data_dtype();
@@ -268,7 +270,7 @@ void Setup_PPE(const DpuTask &task, OperationClass operation, bool newerBlob,
     setScale(registers, 1, 0);
     setupTypes(input, output, params, spec.ppe_task() ? spec.ppe_task()->fixed_function() : nullptr,
                registers);
-    if (!isFloat(output) && operation != OperationClass::pooling)
+    if (!isFloat(output) && operation != OperationClass::maximumPooling)
         set_bits(registers.ppe_cfg, 0, 8, zeroPoint(spec.output()));
     setupClamps(output, params, newerBlob, registers);
     Setup_PPEScale(spec, operation, registers);

@@ -1,3 +1,4 @@
+// The registers of one workload.
 #include "device/dpu_tensor.h"
 #include "support/numbers.h"
 
