@@ -1,3 +1,4 @@
+// The example shaders, and what each has to compute.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// For tests that look at a network before it becomes an image.
+// For tests of what the library reads from a blob.
 #pragma once
 
 #include "network/network.h"

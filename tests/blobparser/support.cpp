@@ -7,6 +7,7 @@
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
+#include <string_view>
 
 Bytes blobOf(const std::string &text) {
     static const std::string schema = [] {

@@ -1,3 +1,4 @@
+// The metacommands, from the lists of their parameters to the records that the composer gets.
 #include "platform/library.h"
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/catalog.h"
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/metacommand.h"

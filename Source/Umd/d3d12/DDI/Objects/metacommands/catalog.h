@@ -29,8 +29,8 @@ private:
 };
 
 struct MetacommandKind {
-    const char16_t *name =
-        nullptr;               // null: a kind that no generation supports, and that no identifier leads to
+    // Null for a kind that no generation supports, and that no identifier leads to.
+    const char16_t *name = nullptr;
     uint32_t creationSize = 0; // bytes of the creation structure that make the plan and its key
     // The execution record's tensors; the temporary resource stands right behind the persistent one.
     RecordList executionInputs = {};

@@ -5,6 +5,8 @@
 #include <atomic>
 #include <cctype>
 #include <random>
+#include <string>
+#include <string_view>
 
 namespace D3D12 {
 namespace {

@@ -5,7 +5,6 @@
 #include "Source/Umd/d3d12/DDI/Objects/metacommands/catalog.h"
 
 #include <cstddef>
-#include <string>
 #include <vector>
 
 namespace D3D12 {
