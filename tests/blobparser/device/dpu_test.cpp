@@ -288,6 +288,37 @@ TEST(Dpu, WholeRegisterBlocks) {
     }
 }
 
+// A task runs on the tile that has its input, or on the first of them. One slice's second copy is for the
+// second.
+TEST(Dpu, TilesOfATask) {
+    const struct {
+        const char *changes;
+        uint32_t copy;
+        int tile;
+        uint32_t invariant;
+    } cases[] = {{"input.locale_index: [0, 1]", 0, 0, 0x2E00C400},
+                 {"input.locale_index: [1]", 0, 1, 0x2E00C400},
+                 {"number: 1", 0, 0, 0x2E00C400},
+                 {"number: 1", 1, 1, 0x2E20C400}};
+    for (const auto &test : cases) {
+        const Parser parser(blobOf(with(minimalNetwork, test.changes)), BP_FLAG_JRP);
+        const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
+        const auto mapped = image.at<nn::MappedInference>(384 + test.copy * 960);
+        const auto variant = image.at<nn::dpu_runtime::DPUVariant>(mapped.variants.address);
+        EXPECT_EQ(variant.cluster_, test.tile) << test.changes;
+        EXPECT_EQ(variant.invariant_, test.invariant) << test.changes;
+    }
+}
+
+TEST(Dpu, SettingsBesideTheRegisters) {
+    const Parsed parsed(with(minimalNetwork, "invariant: {hwp_cmx_base_offset: 0x1234, whole_output: "
+                                             "{dimensions: [1, 16, 8, 8], locale: MAC_Accumulators}}, "
+                                             "variants.0.workload: {data: {data_index: 0x50}}"));
+    EXPECT_EQ(parsed.network.invariants_[0].hwp_cmx_base_offset_, 0x1234u);
+    EXPECT_EQ(parsed.network.invariants_[0].is_cont_conv_, 1);
+    EXPECT_EQ(parsed.network.variants_[0].wload_id_, 5);
+}
+
 TEST(DpuInvariant, Registers) {
     using R = nn::DPUInvariantRegisters;
     constexpr uint32_t padding = 0x40218220; // kernel_pad_cfg of the unchanged task
