@@ -52,7 +52,8 @@ constexpr Message trimmed(Message message) {
     return message;
 }
 
-// Warnings. The number is what the warning switches and .nowarn name.
+// Warnings. The number is what the warning switches and .nowarn name. A new one goes to the end, with the
+// next.
 inline constexpr auto WARN_SECTION_ATTRIBUTE = fileWarning(6, "Section attribute already specified");
 inline constexpr auto WARN_BIG_INSTRUCTION_AFTER_LABEL =
     hidden(fileWarning<int32_t>(9, "Target instruction might generate a stall (> 128 bits): %d."));
