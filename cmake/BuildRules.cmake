@@ -5,6 +5,8 @@
 #   add_unit_tests(NAME SOURCES f... LIBS l)  GoogleTest program, each of its tests known to ctest
 #   add_text_tests(NAME DEPENDS t...)         the lit tests of this folder and below
 #   link_llvm(TARGET component...)            LLVM, static and hidden
+#
+# DEPENDS names what tests run or load, and LIBS what is linked.
 
 option(SANITIZE "Build with AddressSanitizer and UndefinedBehaviorSanitizer" OFF)
 
