@@ -111,7 +111,7 @@ bool Analyzer::addInstruction(const AnalyzedInstruction &instruction, const Inst
 }
 
 void Analyzer::startCycle(int64_t cycle) {
-    accumulatedBefore_ = accumulatesNow_ && cycle == cycle_ + 1 && hasAccumulatorDelay(chip_);
+    accumulatedBefore_ = accumulatesNow_ && hasAccumulatorDelay(chip_);
     accumulatesNow_ = false;
     cycle_ = cycle;
     cycles_.moveTo(cycle);

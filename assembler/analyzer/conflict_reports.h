@@ -30,8 +30,8 @@ private:
     struct Finding {
         InstructionRecord current;
         Conflict conflict;
-        std::vector<std::string>
-            wrongOperands; // of the current instruction, if the earlier one is unresolved
+        // Of the current instruction, if the earlier one is unresolved.
+        std::vector<std::string> wrongOperands;
     };
 
     bool mayBeMeant(const InstructionRecord &current, const Conflict &conflict) const;

@@ -147,7 +147,8 @@ void Kalmira2Assembler::warnOf(const Operation &operation, const SourceLocation 
 }
 
 // Whether the bundle has to end where a label can be fetched at once: .lalign and .ealign ask for it, and the
-// run can do so for all labels.
+// run can do so for all labels. The parser refuses .ealign, so its effect is seen only in an object that is
+// kept in spite of errors.
 void Kalmira2Assembler::scanAheadForAlignment(const LineList &following) {
     for (const SourceLine line : following) {
         const std::string_view text = line.text();

@@ -43,8 +43,8 @@ std::optional<uint32_t> parseNumberedRegister(std::string_view text) {
 struct PatternSyntax {
     size_t length; // letters between the brackets
     uint32_t bits; // for each letter
-    std::string_view
-        letters; // a letter's position is its code; a small letter fills a gap, as none matches it
+    // A letter's position is its code. A small letter fills a gap, as none matches it.
+    std::string_view letters;
 };
 
 PatternSyntax syntaxOf(tables::FieldKind kind) {

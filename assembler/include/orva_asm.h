@@ -33,8 +33,7 @@ extern "C" {
 int32_t process(int32_t argc, const char *const *argv, const char *inText, uint32_t inLen,
                 const char **outData, uint64_t *outSize, const char **logData, uint64_t *logSize);
 
-/* Frees everything that process returned since the last call, on whichever thread: nobody may still read it.
- */
+/* Frees all that process returned since the last call, on whichever thread. Nobody may still read it. */
 void freeResults(void);
 
 #ifdef __cplusplus

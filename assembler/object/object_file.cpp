@@ -2,8 +2,6 @@
 
 #include "assembler/text/tokens.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr uint64_t sizeLimit = uint64_t(1) << 31;
@@ -33,10 +31,6 @@ std::string sectionKey(std::string_view name, uint32_t type) {
     return key;
 }
 
-uint64_t writtenBytes(const Section &section) {
-    return section.data.size();
-}
-
 } // namespace
 
 void DebugFileTable::addDebugFile(std::string_view directory, std::string_view name) {
@@ -56,7 +50,7 @@ ObjectFile::ObjectFile() : sections(1), elfSymbols(1), symbolNames(1, '\0') {}
 bool ObjectFile::hasRoomFor(uint64_t bytes) const {
     const Section &section = sections[currentSection];
     const uint64_t used =
-        section.type == NoBitsSection ? section.reservedSize : bytesElsewhere_ + writtenBytes(section);
+        section.type == NoBitsSection ? section.reservedSize : bytesElsewhere_ + section.data.size();
     return bytes < sizeLimit && used + bytes < sizeLimit;
 }
 
@@ -75,8 +69,8 @@ uint32_t ObjectFile::createSection(Section section) {
 }
 
 void ObjectFile::enterSection(uint32_t index) {
-    bytesElsewhere_ += writtenBytes(sections[currentSection]);
-    bytesElsewhere_ -= writtenBytes(sections[index]);
+    bytesElsewhere_ += sections[currentSection].data.size();
+    bytesElsewhere_ -= sections[index].data.size();
     currentSection = index;
 }
 

@@ -33,7 +33,7 @@ public:
            const AsmPlatform &platform, const SymbolDefinitions &symbols, ObjectFile &object,
            SectionState &section, const AsmOptions &options);
 
-    // Prepares what the file shares with its predecessors.
+    // Puts everything into the state in which a file begins.
     void reset();
     // Consumes the reader's lines.
     void run();

@@ -15,7 +15,7 @@ SymbolTextClass Preprocessor::classifySymbolText(std::string_view text) {
     if (isRegisterName(registerText, text, platform_))
         return SymbolTextClass::Register;
     if (preprocessorDirectiveIndex(firstWord(text)) != PreprocessorDirective::None ||
-        !tables::findForms(platform_.forms, text).empty())
+        tables::hasMnemonic(platform_.forms, text))
         return SymbolTextClass::Keyword;
     return SymbolTextClass::Free;
 }

@@ -1,12 +1,12 @@
-// File names, which every line of source carries and all lines of a file share.
+// Texts that many records share, above all the name of the file that a line comes from.
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <unordered_set>
 
-// A text that many records share, above all the name of the file a line came from. One pointer wide and
-// freely copied; it lives as long as the pool that made it. Handles of one pool with equal texts are equal.
+// One pointer wide and freely copied; it lives as long as the pool that made it. Handles of one pool with
+// equal texts are equal.
 class InternedString {
 public:
     InternedString() = default;

@@ -1,4 +1,4 @@
-// A line of source on its way from the reader to the assembler.
+// A line of source on its way from the reader to the parser.
 #pragma once
 
 #include "assembler/messages/source_location.h"
@@ -7,8 +7,7 @@
 #include <cstdint>
 #include <string_view>
 
-// After reading: comments gone, white space normalised. The text is a view into memory
-// that the SourceReader owns.
+// Without comments and superfluous white space. The text is a view into a TextStore.
 class SourceLine {
 public:
     SourceLine(std::string_view text, uint32_t line, InternedString file)

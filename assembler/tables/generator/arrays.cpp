@@ -1,4 +1,4 @@
-#include "arrays.h"
+#include "assembler/tables/generator/arrays.h"
 
 #include <algorithm>
 

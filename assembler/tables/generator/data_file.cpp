@@ -1,4 +1,4 @@
-#include "data_file.h"
+#include "assembler/tables/generator/data_file.h"
 
 #include <algorithm>
 #include <charconv>

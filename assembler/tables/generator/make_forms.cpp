@@ -1,11 +1,11 @@
 // forms/*.txt: how instructions are encoded.
-#include "make_tables.h"
+#include "assembler/tables/generator/make_tables.h"
 
-#include "arrays.h"
 #include "assembler/tables/forms.h"
 #include "assembler/tables/functional_units.h"
+#include "assembler/tables/generator/arrays.h"
+#include "assembler/tables/generator/data_file.h"
 #include "assembler/text/operands.h"
-#include "data_file.h"
 
 #include <algorithm>
 #include <map>

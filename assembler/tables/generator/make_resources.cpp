@@ -1,8 +1,8 @@
 // resources.txt: what the analyzer follows.
-#include "make_tables.h"
+#include "assembler/tables/generator/make_tables.h"
 
-#include "arrays.h"
-#include "registry.h"
+#include "assembler/tables/generator/arrays.h"
+#include "assembler/tables/generator/registry.h"
 
 #include <algorithm>
 #include <set>

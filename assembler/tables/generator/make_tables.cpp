@@ -1,7 +1,7 @@
 // make_tables forms OUTPUT FILE...
 // make_tables resources OUTPUT FILE
 // make_tables timings OUTPUT RESOURCES FILE...
-#include "make_tables.h"
+#include "assembler/tables/generator/make_tables.h"
 
 #include <exception>
 #include <fstream>

@@ -1,9 +1,9 @@
 // timings/*.txt: what an instruction uses, cycle by cycle.
-#include "make_tables.h"
+#include "assembler/tables/generator/make_tables.h"
 
-#include "arrays.h"
-#include "data_file.h"
-#include "registry.h"
+#include "assembler/tables/generator/arrays.h"
+#include "assembler/tables/generator/data_file.h"
+#include "assembler/tables/generator/registry.h"
 
 #include <algorithm>
 #include <map>

@@ -1,6 +1,6 @@
-#include "registry.h"
+#include "assembler/tables/generator/registry.h"
 
-#include "data_file.h"
+#include "assembler/tables/generator/data_file.h"
 
 #include <algorithm>
 

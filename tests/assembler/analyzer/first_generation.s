@@ -22,11 +22,13 @@ VAU.MACPW.F32 V1, V2, V3
 NOP 7
 VAU.ADD.I16 V1, V2, V3
 NOP 19
+VAU.MACP.F32 V2, V3
+NOP
 VAU.MACPW.F32 V1, V2, V3
 NOP 7
 VAU.ADD.I16 V1, V2, V3
 NOP 9
 /* CHECK: ERROR: Instruction VAU.ADD.I16 is conflicting: {{$}}
-   CHECK-NEXT: V1.0 is already written at this cycle by VAU.MACPW.F32 at line [[#@LINE-9]]. in file
-   CHECK-NOT: line [[#@LINE-5]]. in file
+   CHECK-NEXT: V1.0 is already written at this cycle by VAU.MACPW.F32 at line [[#@LINE-11]]. in file
+   CHECK-NOT: line [[#@LINE-6]]. in file
 */

@@ -262,7 +262,7 @@ TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
         {"6540xx", "BRU.SWP I3, I4\nNOP 4\nNOP\nNOP", "87 90 31 00 30 07 07 "},
         {"6540xx", "BRU.BRA 5\nNOP 6", "C7 05 00 01 50 "},
         // The window of a label: what is written behind the first bundle.
-        {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5", "87 8B 20 00 40 40 "},
+        {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5\nNOP", "87 8B 20 00 40 40 07 "},
         {"6540xx", "BRU.RPL I1, I2", "87 8B 00 00 "},
         // The delay slots of the one branch don't keep the other from its label.
         {"6540xx", "BRU.JMP I1\nBRU.RPL I1, I2, x\nx:\nNOP 1\nNOP 5",
@@ -343,6 +343,9 @@ TEST(Code, ResultsAreWaitedFor) {
         {"6540xx", "BRU.JMP I1\nNOP 3\nSAU.MUL.I32 I1, I2, I3", "47 09 00 20 3C 44 84 01 "},
         {"6540xx", "BRU.JMP I1\nNOP 4\nSAU.MUL.I32 I1, I2, I3", "47 09 00 30 3C 44 84 01 " + late(2, 3)},
         {"6540xx", "BRU.JMP I1\nNOP 6\nSAU.MUL.I32 I1, I2, I3", "47 09 01 50 3C 44 84 01 "},
+        // What an earlier bundle has begun counts too.
+        {"6540xx", "BRU.JMP I1\nLSU0.LD.32 I1, I2\nIAU.ADD I4, I5, I6",
+         "47 09 00 82 1D 04 01 C6 A0 10 03 " + late(6, 2) + late(5, 3)},
         {"6540xx", "BRU.JMP I1 || LSU0.LD.32 I1, I2", "CE 42 1D 04 01 09 00 "},
         {"8120xx", "BRU.JMP I1 || LSU0.LD.32 I1, I2", "CE 41 3D 88 03 09 00 " + late(8, 1)},
     });

@@ -327,6 +327,8 @@ TEST(Parser, Symbols) {
     result = assemble(".code a\n.type f, @function\nf:\ng:\n.code b\n.Lfunc_begin0:\nNOP\n.Lfunc_end0:");
     EXPECT_EQ(describe("f"), (Expected{0, 0, FunctionType, GlobalBinding}));
     EXPECT_EQ(describe("g"), (Expected{0, 0, NoType, GlobalBinding}));
+    result = assemble(".local f\n.code\nNOP\n.Lfunc_begin0:\nf:\nNOP\n.Lfunc_end0:");
+    EXPECT_EQ(describe("f"), (Expected{1, 1, FunctionType, LocalBinding}));
 
     // A definition brings declarations past the preprocessor, and to where there are labels already.
     AsmOptions options;
@@ -447,12 +449,12 @@ std::string describe(const std::vector<LineRow> &rows) {
 
 TEST(Parser, LineRows) {
     Assembled result = assemble(".code\n.file 1 \"src/a.c\"\nf:\n.loc 1 10 0 prologue_end is_stmt 0\nNOP\n"
-                                ".loc 1 11 3\n.loc 1 12 3 basic_block\nNOP\n.Lfunc_end0:\n"
+                                ".loc 1 11 3 epilogue_begin\n.loc 1 12 3 basic_block\nNOP\n.Lfunc_end0:\n"
                                 ".loc 1 20 0 is_stmt 1\nNOP\n.loc 1 21 0");
     EXPECT_EQ(result.messages, "");
     uint32_t nop = result.section(".text").size() / 3;
     EXPECT_EQ(describe(result.object.lineRows), "0+0=1:1 1+0=1:10n/4 1+" + std::to_string(nop) +
-                                                    "=1:12n/2 1+" + std::to_string(2 * nop) + "=1:20/16 1+" +
+                                                    "=1:12n/10 1+" + std::to_string(2 * nop) + "=1:20/16 1+" +
                                                     std::to_string(3 * nop) + "=1:21 ");
     // The end of a function without lines takes none from another section.
     EXPECT_EQ(describe(assemble(".code a\n.file 1 \"a.c\"\n.loc 1 5 0\n.code b\n.cfi_startproc\nNOP\n"
