@@ -1,5 +1,7 @@
 #include "platform/error_stream.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <system_error>
 #include <unistd.h>
 

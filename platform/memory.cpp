@@ -1,5 +1,6 @@
 #include "platform/memory.h"
 
+#include <cerrno>
 #include <new>
 #include <sys/mman.h>
 #include <sys/uio.h>

@@ -5,7 +5,9 @@
 
 #include <gtest/gtest.h>
 
-#include <bit>
+#include <algorithm>
+#include <cmath>
+#include <cstring>
 
 using namespace accelerator;
 

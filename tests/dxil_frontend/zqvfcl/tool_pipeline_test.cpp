@@ -31,7 +31,6 @@
 #include <set>
 #include <sstream>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 using recorder::Answer;

@@ -12,7 +12,6 @@
 #include <llvm/ADT/StringMap.h>
 #include <llvm/BinaryFormat/Dwarf.h>
 #include <llvm/IR/DIBuilder.h>
-#include <llvm/IR/InstIterator.h>
 #include <llvm/Support/raw_ostream.h>
 
 namespace PlexJit {
