@@ -1,3 +1,4 @@
+// Listens to what this process says on its standard error stream.
 #pragma once
 
 #include <cstdio>

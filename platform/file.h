@@ -1,3 +1,4 @@
+// Files, as far as the standard library doesn't tell enough of them.
 #pragma once
 
 #include <compare>

@@ -1,3 +1,4 @@
+// Libraries that are loaded at run time, and the place of the one that asks.
 #pragma once
 
 #include <filesystem>

@@ -1,3 +1,4 @@
+// Memory that new and malloc have no words for.
 #pragma once
 
 #include <cstddef>

@@ -1,3 +1,4 @@
+// This process and what is around it: the machine, signals, the debugger, the user.
 #pragma once
 
 #include <array>

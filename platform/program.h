@@ -1,3 +1,4 @@
+// Other programs.
 #pragma once
 
 #include <filesystem>

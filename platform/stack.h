@@ -1,3 +1,4 @@
+// Room for deep recursion on a host's small threads.
 #pragma once
 
 #include <cstddef>

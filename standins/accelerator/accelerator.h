@@ -1,3 +1,4 @@
+// Stands in for the device: runs kernels on cores that share a descriptor heap and memory.
 #pragma once
 
 #include "standins/accelerator/image.h"

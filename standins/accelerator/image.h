@@ -1,3 +1,4 @@
+// Kernels ready to run, and how they are made of a module.
 #pragma once
 
 #include "standins/accelerator/memory.h"

@@ -1,3 +1,4 @@
+// Loads what the shader compiler gives, as the driver's loader would.
 #pragma once
 
 #include "standins/accelerator/image.h"

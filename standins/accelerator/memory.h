@@ -1,3 +1,4 @@
+// The memory of the accelerator, with addresses of 32 bits.
 #pragma once
 
 #include "platform/memory.h"

@@ -1,3 +1,4 @@
+// Loads object files that were never linked.
 #pragma once
 
 #include "standins/accelerator/memory.h"

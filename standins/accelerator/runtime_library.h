@@ -1,3 +1,4 @@
+// What the C library is to a kernel that was never linked.
 #pragma once
 
 #include <string_view>

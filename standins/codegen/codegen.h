@@ -1,3 +1,5 @@
+// Makes machine code of this machine out of a kernel's module. The accelerator and the stand-in compiler
+// share it.
 #pragma once
 
 #include <string>

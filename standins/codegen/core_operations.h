@@ -1,3 +1,4 @@
+// Operations of the cores that this machine's processor doesn't have.
 #pragma once
 
 namespace llvm {

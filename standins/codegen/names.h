@@ -1,3 +1,4 @@
+// What things of a shader are called in objects and images.
 #pragma once
 
 #include <string>

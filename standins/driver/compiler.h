@@ -1,3 +1,4 @@
+// The part of the driver that has shaders compiled.
 #pragma once
 
 #include "platform/library.h"

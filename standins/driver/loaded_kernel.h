@@ -1,3 +1,4 @@
+// The part of the driver that runs a compiled shader.
 #pragma once
 
 #include "standins/accelerator/accelerator.h"

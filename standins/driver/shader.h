@@ -1,3 +1,4 @@
+// Shaders from files, and the buffers that they ask for.
 #pragma once
 
 #include <cstdint>

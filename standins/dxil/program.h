@@ -1,3 +1,4 @@
+// Makes shaders as applications bring them out of text.
 #pragma once
 
 #include <memory>

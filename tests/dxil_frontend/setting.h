@@ -1,6 +1,5 @@
-#pragma once
-
 // An option or a knob that a test sets is as before when the setting goes.
+#pragma once
 
 #include <utility>
 

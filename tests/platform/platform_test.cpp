@@ -1,3 +1,4 @@
+// What the libraries rely on from the operating system.
 #include "platform/error_stream.h"
 #include "platform/library.h"
 #include "platform/process.h"

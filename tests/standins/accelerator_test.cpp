@@ -1,3 +1,4 @@
+// The accelerator, with kernels written by hand.
 #include "standins/accelerator/accelerator.h"
 #include "standins/dxil/program.h"
 

@@ -1,3 +1,4 @@
+// The way from an object of this machine back to source text.
 #pragma once
 
 #include <string>

@@ -1,3 +1,4 @@
+// Keeps the errors that LLVM reports inside a tool from ending the host.
 #pragma once
 
 #include <stdexcept>

@@ -1,3 +1,4 @@
+// Sets LLVM up for as long as a tool is loaded.
 #pragma once
 
 #include <stdexcept>

@@ -1,3 +1,4 @@
+// What every tool needs to return something: memory for it, and the mark of an export.
 #pragma once
 
 #include <list>

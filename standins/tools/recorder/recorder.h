@@ -1,3 +1,5 @@
+// Tool libraries that do no work: they note what they are asked and answer as a test says. A test hands its
+// recorder to each library it has loaded, and keeps them loaded, since their notes go with them.
 #pragma once
 
 #include <functional>
@@ -5,8 +7,6 @@
 #include <string>
 #include <vector>
 
-// Tool libraries that do no work: they note what they are asked and answer as a test says. A test hands its
-// recorder to each library it has loaded, and keeps them loaded, since their notes go with them.
 namespace recorder {
 
 struct Call {

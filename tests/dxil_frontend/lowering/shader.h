@@ -1,6 +1,5 @@
-#pragma once
-
 // What the tests of the lowering make shaders, their buffers and their root signatures with.
+#pragma once
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/ProcessRootSignature.h"

@@ -1,6 +1,5 @@
-#pragma once
-
 // Shaders as kernels, and as what their kernels have to equal: native threads.
+#pragma once
 
 #include "standins/accelerator/image.h"
 

@@ -1,6 +1,5 @@
-#pragma once
-
 // Shaders that a seed decides.
+#pragma once
 
 #include "kernel.h"
 

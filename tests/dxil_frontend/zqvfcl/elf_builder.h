@@ -1,6 +1,5 @@
-#pragma once
-
 // A small ELF32 file, and the places that a test may want to spoil.
+#pragma once
 
 #include <cstdint>
 #include <string>

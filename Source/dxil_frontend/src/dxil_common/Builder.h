@@ -1,6 +1,5 @@
-#pragma once
-
 // The builder that the kernel-shaping passes emit through.
+#pragma once
 
 #include "dxil_common/JitContext.h"
 

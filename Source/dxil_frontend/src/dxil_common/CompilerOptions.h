@@ -1,7 +1,6 @@
-#pragma once
-
 // What the compiler can be built to do otherwise. Nothing parses a command line for it: every option keeps
 // its default for the life of the process, except where a test sets one, and `enableSpreel`.
+#pragma once
 
 #include <atomic>
 #include <cstdint>

@@ -1,8 +1,7 @@
-#pragma once
-
 // Where the option `shaderDumpEnable` leaves its dumps, below the user's temporary folder: "VPU", and in it
 // one folder for each process. The Get functions create theirs at the first call and stay with it. The
 // Create functions choose anew each time. Any thread may ask.
+#pragma once
 
 #include <filesystem>
 

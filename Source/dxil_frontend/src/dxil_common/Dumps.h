@@ -1,6 +1,5 @@
-#pragma once
-
 // Texts about a compile that only a person reads.
+#pragma once
 
 #include <filesystem>
 #include <string>

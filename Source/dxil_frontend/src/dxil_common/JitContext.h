@@ -1,6 +1,5 @@
-#pragma once
-
 // What the passes over one module share.
+#pragma once
 
 #include <array>
 #include <cstdint>

@@ -1,7 +1,6 @@
-#pragma once
-
 // Settings that come from environment variables of the same names. They are read once, while the library
 // loads.
+#pragma once
 
 #include <cstdint>
 #include <filesystem>

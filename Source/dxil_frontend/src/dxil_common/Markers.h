@@ -1,7 +1,6 @@
-#pragma once
-
 // What the passes leave in the IR for one another: calls of marker functions, numbers in metadata, named
 // globals.
+#pragma once
 
 #include <cstdint>
 

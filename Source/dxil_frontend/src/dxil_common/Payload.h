@@ -1,7 +1,6 @@
-#pragma once
-
 // The layout of "__PAYLOAD_DATA", the global that a kernel finds everything from outside in. The lowering
 // makes it for a shader, the loader fills it before the kernel runs.
+#pragma once
 
 #include <cstdint>
 

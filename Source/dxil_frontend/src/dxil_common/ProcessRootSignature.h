@@ -1,6 +1,5 @@
-#pragma once
-
 // Lays out the root table, where a shader finds its resources, from the runtime's root signature.
+#pragma once
 
 #include "zqvfcl64.h"
 

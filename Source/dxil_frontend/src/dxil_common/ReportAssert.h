@@ -1,7 +1,8 @@
+// The compiler's one way to report an unsupported input or a broken invariant.
 #pragma once
 
-// The compiler's one way to report an unsupported input or a broken invariant: on the standard error stream
-// and to the debugger, one report at a time. The text of the message follows printf's rules.
+// Reports on the standard error stream and to the debugger, one report at a time. The text of the message
+// follows printf's rules.
 //
 // Each site keeps a flag of its own, true at the start, which the user can clear in the dialog; the dialog is
 // only considered when checkDebugger is set. True means that the caller should stop in the debugger, if one

@@ -1,6 +1,5 @@
-#pragma once
-
 // Names for IR types.
+#pragma once
 
 #include <string>
 

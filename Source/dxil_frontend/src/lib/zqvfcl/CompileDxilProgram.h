@@ -1,6 +1,5 @@
-#pragma once
-
 // The compile core: from the program part of a shader container to a kernel's image.
+#pragma once
 
 #include "zqvfcl64.h"
 

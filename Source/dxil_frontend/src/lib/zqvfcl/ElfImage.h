@@ -1,6 +1,5 @@
-#pragma once
-
 // Reads the ELF image that the linker gives. It comes from outside, so it is checked.
+#pragma once
 
 #include "Source/common/elf32.h"
 

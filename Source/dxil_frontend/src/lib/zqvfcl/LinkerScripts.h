@@ -1,6 +1,5 @@
-#pragma once
-
 // The linker's two runs over a kernel, as scripts.
+#pragma once
 
 #include <cstdint>
 #include <string>

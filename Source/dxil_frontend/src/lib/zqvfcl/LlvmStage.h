@@ -1,9 +1,7 @@
+// Holds a module while LLVM works on it, and keeps its errors from the host.
 #pragma once
 
-// Holds a module while LLVM works on it, and keeps its errors from the host.
-
 #include <memory>
-#include <string>
 
 #include <llvm/ADT/StringRef.h>
 #include <llvm/IR/LegacyPassManager.h>

@@ -1,11 +1,9 @@
-#pragma once
-
 // What the tool libraries are told: their command lines and, for the linker, the records of its inputs and
 // its output.
+#pragma once
 
 #include "zqvfcl64.h"
 
-#include <cstddef>
 #include <string>
 #include <vector>
 

@@ -1,7 +1,6 @@
-#pragma once
-
 // The outside tool libraries. Each is loaded for the length of one pipeline stage and called through two
 // entries: one that works, and one that releases everything the library has returned.
+#pragma once
 
 #include "platform/library.h"
 

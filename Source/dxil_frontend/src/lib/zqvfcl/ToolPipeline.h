@@ -1,7 +1,6 @@
-#pragma once
-
 // From the bitcode of one shader to the ELF image of its kernel: seven stages, each of which reads in memory
 // what the one before it wrote. Three work on the module inside this library, four call the outside tools.
+#pragma once
 
 #include "zqvfcl64.h"
 

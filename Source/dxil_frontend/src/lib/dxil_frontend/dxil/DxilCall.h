@@ -1,7 +1,6 @@
-#pragma once
-
 // A call of a DXIL operation. Operand 0 is its number, the rest are its arguments. Whatever isn't as the
 // operation wants it is a LoweringError.
+#pragma once
 
 #include "dxil_frontend/dxil/DxilOpcode.h"
 

@@ -1,7 +1,6 @@
-#pragma once
-
 // What a DXIL module says of its shader in named metadata. The records refer to the module and live no longer
 // than it does. A wrong operand is a LoweringError; where the format allows none, the fields stay zero.
+#pragma once
 
 #include <array>
 #include <cstdint>

@@ -1,7 +1,6 @@
-#pragma once
-
 // The numbers of the DXIL operations that a compute shader can have on the cores: operand 0 of each call.
 // Arithmetic is ordered by the number of operands, and the lowering relies on that.
+#pragma once
 
 #include <cstdint>
 

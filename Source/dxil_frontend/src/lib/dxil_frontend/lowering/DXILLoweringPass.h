@@ -1,6 +1,5 @@
-#pragma once
-
 // The lowering pass. The files of this folder implement it, each for one kind of operation.
+#pragma once
 
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/dxil/DxilMetadata.h"

@@ -1,7 +1,6 @@
-#pragma once
-
 // Takes back what the function's instructions promise too freely. The shaders' compilers mark nearly all of
 // them `fast`, although shaders mask with infinities and test for NaN. Doubles aren't rearranged either.
+#pragma once
 
 #include <llvm/IR/Function.h>
 

@@ -1,7 +1,6 @@
-#pragma once
-
 // Math and bit operations of shaders, each built at the builder's insertion point. They give the value to
 // use. None of them has fast-math flags.
+#pragma once
 
 #include <llvm/IR/IRBuilder.h>
 

@@ -1,6 +1,5 @@
-#pragma once
-
 // How a compile fails: what is thrown and reported, and where it is caught.
+#pragma once
 
 #include <source_location>
 #include <stdexcept>

@@ -1,6 +1,5 @@
-#pragma once
-
 // LLVM's pass managers, with a dump of the IR behind each pass.
+#pragma once
 
 #include <memory>
 #include <vector>

@@ -1,6 +1,5 @@
-#pragma once
-
 // The cost model of the cores, and the simplification that rests on it.
+#pragma once
 
 #include <llvm/Analysis/TargetTransformInfo.h>
 

@@ -1,7 +1,6 @@
-#pragma once
-
 // Makes the pass known to LLVM, once in a process. The registry keeps no record of its own for the pass to be
 // made from: a pass of ours needs its builder, so only a factory can make one.
+#pragma once
 
 #include <llvm/PassInfo.h>
 #include <llvm/PassRegistry.h>

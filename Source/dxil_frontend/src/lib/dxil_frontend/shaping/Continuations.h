@@ -1,10 +1,9 @@
-#pragma once
-
 // What both barrier passes do to a kernel's entry function. All threads of a group have to reach a barrier
 // before one passes it, and the kernel runs a group's threads one after another. So the function is cut at
 // its barriers, and each interval becomes a continuation: a function that returns the number of the interval
 // to run next, or -1. The entry function is left with the loop that runs them. What lives across a barrier
 // goes through memory: a spill before it and a fill behind it.
+#pragma once
 
 #include "dxil_common/Builder.h"
 

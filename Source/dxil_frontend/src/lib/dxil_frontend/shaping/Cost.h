@@ -1,6 +1,5 @@
-#pragma once
-
 // The cost analysis: which values the barrier pass had better compute again than keep.
+#pragma once
 
 #include <cstdint>
 

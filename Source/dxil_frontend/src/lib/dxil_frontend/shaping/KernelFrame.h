@@ -1,6 +1,5 @@
-#pragma once
-
 // What the passes share that build loops around a kernel's body.
+#pragma once
 
 #include "dxil_common/Builder.h"
 

@@ -1,3 +1,4 @@
+// The one entry to this folder: everything that shapes a kernel, in its order.
 #pragma once
 
 #include <cstdint>

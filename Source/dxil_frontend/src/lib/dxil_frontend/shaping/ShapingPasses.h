@@ -1,8 +1,7 @@
-#pragma once
-
 // The passes that turn a lowered thread function into a kernel, in the order in which ShapeKernel runs them.
 // Each belongs to the pass manager it is added to; builder and functions have to outlive it. What a pass
 // can't do right it throws as a std::runtime_error.
+#pragma once
 
 #include "dxil_common/Builder.h"
 

@@ -1,6 +1,5 @@
-#pragma once
-
 // The spill area, where each warp keeps what it needs behind the next barrier.
+#pragma once
 
 #include <cstdint>
 

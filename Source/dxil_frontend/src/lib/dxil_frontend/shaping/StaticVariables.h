@@ -1,3 +1,4 @@
+// Finds a shader's static variables, for the pass that gives them to the threads and for the vectoriser's.
 #pragma once
 
 #include <vector>

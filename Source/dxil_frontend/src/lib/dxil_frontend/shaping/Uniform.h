@@ -1,6 +1,5 @@
-#pragma once
-
 // "is_uniform" on an instruction: all threads of a group agree on it.
+#pragma once
 
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/Metadata.h>

@@ -1,6 +1,5 @@
-#pragma once
-
 // Answers what a shader asks for its place in the group, once a loop runs the warps.
+#pragma once
 
 #include "dxil_common/Builder.h"
 

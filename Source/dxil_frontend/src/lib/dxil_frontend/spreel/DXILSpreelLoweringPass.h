@@ -1,7 +1,6 @@
-#pragma once
-
 // Prepares what the whole-function vectoriser gave back for the lowering: simpler control flow and loops, the
 // inlining of the vectoriser's own functions settled, and the vector width examined.
+#pragma once
 
 #include <string>
 

@@ -1,3 +1,4 @@
+// The small passes of which DXILSpreelLoweringPass is made.
 #pragma once
 
 #include <llvm/Pass.h>
