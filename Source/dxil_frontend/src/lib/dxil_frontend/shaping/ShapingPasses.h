@@ -22,8 +22,6 @@ inline constexpr uint32_t hullShader = 3;
 inline constexpr uint32_t computeShader = 5;
 
 // On the entry, or with barriers on every continuation.
-// keepsAccesses: loads and stores stay as they are; otherwise each gets the mask of the lanes that are active
-// there.
 llvm::ImmutablePass *createBuilderWrapperPass(Builder *builder);
 llvm::FunctionPass *createSingleReturnPass(Builder *builder);
 llvm::FunctionPass *createAlignToByteAccessPass(Builder *builder);
@@ -31,6 +29,8 @@ llvm::FunctionPass *createWarpsPass(Builder *builder, uint32_t shaderKind);
 llvm::FunctionPass *createAllocaToGlobalContextPass(Builder *builder);
 llvm::FunctionPass *createSpillBufferPass(Builder *builder);
 llvm::FunctionPass *createHoistGroupIDPass(Builder *builder);
+// keepsAccesses: loads and stores stay as they are; otherwise each gets the mask of the lanes that are active
+// there.
 llvm::FunctionPass *createWarpLoweringPass(Builder *builder, bool keepsAccesses);
 
 // On the entry, once it is whole again.
