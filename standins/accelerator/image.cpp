@@ -1,5 +1,6 @@
 #include "standins/accelerator/image.h"
 
+#include "dxil_common/Payload.h"
 #include "standins/accelerator/object.h"
 #include "standins/codegen/codegen.h"
 #include "standins/codegen/core_operations.h"
@@ -16,8 +17,6 @@ namespace accelerator {
 namespace {
 
 constexpr const char *threadIdName = "accelerator.thread";
-constexpr const char *payloadName = "__PAYLOAD_DATA";
-constexpr unsigned groupIdField = 4;
 
 void addThreadId(llvm::Module &module) {
     llvm::Function *function = codegen::takeOver(module, "dx.op.threadIdInGroup.i32", "threadIdInGroup");

@@ -1,10 +1,12 @@
 // Stands in for the VEXLA linker: runs the linker of this machine with the same arguments and scripts.
 #include "platform/process.h"
 #include "platform/program.h"
+#include "Source/common/elf32.h"
 #include "standins/codegen/names.h"
 #include "standins/tools/native/results.h"
 #include "zqvfcl/ToolArguments.h"
 
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
@@ -65,20 +67,21 @@ std::string makeNative(std::string object) {
     constexpr char nativeWord = 10;
     constexpr uint32_t relocations = 4;
     if (!object.starts_with("\x7F"
-                            "ELF") ||
-        read<uint16_t>(object, 18) != coreMachine)
+                            "ELF"))
         return object;
-    object[18] = nativeMachine;
-    const uint32_t headers = read<uint32_t>(object, 32);
-    for (uint32_t i = 0; i < read<uint16_t>(object, 48); ++i) {
-        const uint32_t header = headers + 40 * i;
-        if (read<uint32_t>(object, header + 4) != relocations)
+    const auto header = read<ElfHeader>(object, 0);
+    if (header.machine != coreMachine)
+        return object;
+    object[offsetof(ElfHeader, machine)] = nativeMachine;
+    for (size_t i = 0; i < header.sectionCount; ++i) {
+        const auto section =
+            read<ElfSectionHeader>(object, header.sectionHeaderOffset + i * sizeof(ElfSectionHeader));
+        if (section.type != relocations)
             continue;
-        const uint32_t start = read<uint32_t>(object, header + 16);
-        const uint32_t end = start + read<uint32_t>(object, header + 20);
-        for (uint32_t entry = start; entry < end; entry += 12)
-            if (read<uint8_t>(object, entry + 4) == coreWord)
-                object[entry + 4] = nativeWord;
+        for (size_t entry = section.fileOffset, end = entry + section.size; entry < end;
+             entry += sizeof(ElfRelocation))
+            if (static_cast<uint8_t>(read<ElfRelocation>(object, entry).info) == coreWord)
+                object[entry + offsetof(ElfRelocation, info)] = nativeWord;
     }
     return object;
 }

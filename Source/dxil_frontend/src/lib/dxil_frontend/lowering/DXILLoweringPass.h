@@ -100,9 +100,6 @@ private:
     llvm::Value *EmitThreadId(uint32_t component);
     llvm::Value *EmitFlattenedThreadIdInGroup();
     void EmitBarrier();
-    void EmitDot(llvm::CallInst *call, uint32_t components);
-    void EmitDot2AddHalf(llvm::CallInst *call);
-    void EmitDot4AddPacked(llvm::CallInst *call, bool isSigned);
 
     // BufferAccess.cpp
     llvm::Type *TypeInBuffers(llvm::Type *type) const;
@@ -128,6 +125,9 @@ private:
     void EmitBinaryOp(llvm::CallInst *call, DxilOpcode opcode);
     void EmitBinaryTwoDst(llvm::CallInst *call, DxilOpcode opcode);
     void EmitTenaryOp(llvm::CallInst *call, DxilOpcode opcode);
+    void EmitDot(llvm::CallInst *call, uint32_t components);
+    void EmitDot2AddHalf(llvm::CallInst *call);
+    void EmitDot4AddPacked(llvm::CallInst *call, bool isSigned);
 
     const uint32_t *productFamily;
     const RootTableLayout *RootLayout;
