@@ -7,7 +7,9 @@ namespace driver {
 LoadedKernel::LoadedKernel(const Kernel &kernel, const std::vector<Words> &buffers)
     : linked_(accelerator::loadLinkedImage(kernel.image, kernel.rootTableSize)) {
     for (const Words &words : buffers) {
-        const std::span<uint32_t> buffer = device_.memory().array<uint32_t>(words.size());
+        // In whole rows of a constant buffer, so that it is aligned like one.
+        const std::span<uint32_t> buffer =
+            device_.memory().guardedArray<uint32_t>((words.size() + 3) / 4 * 4).first(words.size());
         std::ranges::copy(words, buffer.begin());
         buffers_.push_back(buffer);
         root_.view(accelerator::describe(buffer));

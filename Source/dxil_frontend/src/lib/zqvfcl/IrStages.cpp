@@ -4,7 +4,9 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/SmallElements.h"
+#include "dxil_frontend/lowering/ConditionalReads.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
+#include "dxil_frontend/lowering/DefinedResults.h"
 #include "dxil_frontend/lowering/FastMath.h"
 #include "dxil_frontend/spreel/DXILSpreelLoweringPass.h"
 #include "zqvfcl/LlvmStage.h"
@@ -65,6 +67,10 @@ bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
     for (llvm::Function &function : ir.module()) {
         RestrictFastMath(function);
         limitAlignment(function);
+        if (function.isDeclaration())
+            continue;
+        DefineResults(function);
+        GuardConditionalReads(function);
     }
     ir.writeBitcode(output);
     return !ir.hasFailed();

@@ -2,6 +2,7 @@
 // products.
 
 #include "dxil_frontend/dxil/DxilCall.h"
+#include "dxil_frontend/lowering/DefinedResults.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "dxil_frontend/passes/LoweringReport.h"
 
@@ -107,9 +108,9 @@ Value *emitUnary(IrBuilder &b, DxilOpcode opcode, Value *x, llvm::Type *type) {
     case LegacyDoubleToFloat:
         return cast(b, llvm::Instruction::FPTrunc, x, type);
     case LegacyDoubleToSInt32:
-        return cast(b, llvm::Instruction::FPToSI, x, type);
+        return b.CreateFreeze(cast(b, llvm::Instruction::FPToSI, x, type));
     case LegacyDoubleToUInt32:
-        return cast(b, llvm::Instruction::FPToUI, x, type);
+        return b.CreateFreeze(cast(b, llvm::Instruction::FPToUI, x, type));
     default: // the bitcasts
         return cast(b, llvm::Instruction::BitCast, x, type);
     }
@@ -179,8 +180,8 @@ void DXILLoweringPass::EmitBinaryTwoDst(llvm::CallInst *call, DxilOpcode opcode)
         break;
     }
     case UDiv:
-        first = builder->CreateUDiv(a, b);
-        second = builder->CreateURem(a, b);
+        first = EmitDivision(*builder, llvm::Instruction::UDiv, a, b);
+        second = EmitDivision(*builder, llvm::Instruction::URem, a, b);
         break;
     case UAddc:
         first = builder->CreateAdd(a, b);
@@ -238,10 +239,12 @@ void DXILLoweringPass::EmitDot2AddHalf(llvm::CallInst *call) {
         return builder->CreateInsertElement(lower, Operand(call, first + 1), 1);
     };
     llvm::Value *products = builder->CreateFMul(makePair(2), makePair(4));
+    // The products are rounded to halves, but their sum may be larger than any half.
+    llvm::Type *wide = llvm::VectorType::get(CheckFloats(call, 1, 1), 2, false);
+    products = builder->CreateFPCast(products, wide);
     llvm::Value *sum = builder->CreateFAdd(builder->CreateExtractElement(products, uint64_t(0)),
                                            builder->CreateExtractElement(products, 1));
-    llvm::Type *wide = CheckFloats(call, 1, 1);
-    ReplaceResult(call, builder->CreateFAdd(builder->CreateFPCast(sum, wide), Operand(call, 1)));
+    ReplaceResult(call, builder->CreateFAdd(sum, Operand(call, 1)));
 }
 
 void DXILLoweringPass::EmitDot4AddPacked(llvm::CallInst *call, bool isSigned) {

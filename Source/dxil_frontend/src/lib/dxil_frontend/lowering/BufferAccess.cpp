@@ -31,6 +31,19 @@ uint32_t componentMask(const llvm::CallInst *call, unsigned operand, const char 
     return instMask;
 }
 
+// The mask of those up to the last one that the shader uses: what lies behind may be outside the buffer.
+uint32_t usedComponents(const llvm::CallInst *call) {
+    constexpr uint32_t all = 15;
+    uint32_t used = 0;
+    for (const llvm::User *user : call->users()) {
+        const auto *component = llvm::dyn_cast<llvm::ExtractValueInst>(user);
+        if (!component)
+            return all;
+        used |= 1u << component->getIndices().front() & all;
+    }
+    return used == 0 ? all : std::bit_ceil(used + 1) - 1;
+}
+
 llvm::Type *checkElement(llvm::Type *type) {
     const uint32_t bits = type->getPrimitiveSizeInBits();
     if (!(type->isIntegerTy() || type->isFloatingPointTy()) || (bits != 16 && bits != 32 && bits != 64))
@@ -204,7 +217,7 @@ void DXILLoweringPass::EmitLoad(llvm::CallInst *call, bool isRaw) {
     constexpr char function[] = "DXILLoweringPass::EmitLoad";
     const ResourceRecord &buffer = AccessedBuffer(call, function);
     llvm::StructType *result = resultStruct(call);
-    const uint32_t mask = isRaw ? componentMask(call, 4, function) : 15;
+    const uint32_t mask = (isRaw ? componentMask(call, 4, function) : 15) & usedComponents(call);
     if (mask == 0)
         return ReplaceResult(call, llvm::Constant::getNullValue(result));
     const Components components(TypeInBuffers(result->getElementType(0)), mask);

@@ -7,10 +7,7 @@ void RestrictFastMath(llvm::Function &function) {
     function.removeFnAttr("no-infs-fp-math");
     function.removeFnAttr("no-nans-fp-math");
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
-        if (!llvm::isa<llvm::FPMathOperator>(instruction))
-            continue;
-        instruction.setHasNoInfs(false);
-        instruction.setHasNoNaNs(false);
+        instruction.dropPoisonGeneratingFlags();
         if (instruction.isBinaryOp() && instruction.getType()->isDoubleTy())
             instruction.copyFastMathFlags(llvm::FastMathFlags());
     }

@@ -1,0 +1,211 @@
+// The shader's language works out both sides of `c ? a : b`, `a && b` and `a || b`, so shaders read buffers
+// where their authors have checked that nothing is. If the condition is known before the read and doesn't
+// hold, the buffer's start is read instead:
+//
+//     %isInside = icmp ult i32 %i, %n                       %isInside = icmp ult i32 %i, %n
+//                                                           %1 = select i1 %isInside, i32 %i, i32 0
+//     %read = call @dx.op.bufferLoad(68, %in, %i, 0)   ->   %read = call @dx.op.bufferLoad(68, %in, %1, 0)
+//     %x = extractvalue %read, 0                            %x = extractvalue %read, 0
+//     %y = select i1 %isInside, float %x, float 0           %y = select i1 %isInside, float %x, float 0
+
+#include "dxil_frontend/lowering/ConditionalReads.h"
+
+#include "dxil_frontend/dxil/DxilCall.h"
+
+#include <optional>
+
+#include <llvm/ADT/PostOrderIterator.h>
+#include <llvm/IR/Dominators.h>
+#include <llvm/IR/IRBuilder.h>
+#include <llvm/IR/PatternMatch.h>
+
+using llvm::Instruction;
+using llvm::Value;
+
+namespace {
+
+struct Condition {
+    Value *value;
+    bool isTrue;
+    bool operator==(const Condition &) const = default;
+};
+
+// A value counts where all conditions of one of these hold.
+using Alternatives = std::vector<std::vector<Condition>>;
+const Alternatives always = {{}};
+
+std::optional<DxilOpcode> operationOf(const Instruction &instruction) {
+    const auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
+    if (!call || call->arg_empty() || !call->getCalledFunction() ||
+        !call->getCalledFunction()->getName().startswith("dx.op"))
+        return std::nullopt;
+    const auto *number = llvm::dyn_cast<llvm::ConstantInt>(Operand(call, 0));
+    return number ? std::optional(static_cast<DxilOpcode>(number->getLimitedValue(UINT32_MAX)))
+                  : std::nullopt;
+}
+
+bool readsConstants(std::optional<DxilOpcode> operation) {
+    return operation == DxilOpcode::CBufferLoad || operation == DxilOpcode::CBufferLoadLegacy;
+}
+
+bool readsBuffer(std::optional<DxilOpcode> operation) {
+    return operation == DxilOpcode::BufferLoad || operation == DxilOpcode::RawBufferLoad ||
+           readsConstants(operation);
+}
+
+// Whether all that the instruction does with its operands is in its result.
+bool onlyComputes(const Instruction &instruction) {
+    if (!llvm::isa<llvm::CallBase>(instruction))
+        return !llvm::isa<llvm::PHINode>(instruction) && !instruction.isTerminator() &&
+               !instruction.mayWriteToMemory();
+    const std::optional<DxilOpcode> operation = operationOf(instruction);
+    return operation && !instruction.getType()->isVoidTy() && operation != DxilOpcode::BufferUpdateCounter &&
+           operation != DxilOpcode::AtomicBinOp;
+}
+
+// The boolean whose number the value is, so that a product with it is 0 unless it holds.
+Value *booleanOf(Value *value) {
+    using namespace llvm::PatternMatch;
+    Value *boolean;
+    const bool isNumber = match(value, m_ZExtOrSExt(m_Value(boolean))) ||
+                          match(value, m_Neg(m_ZExt(m_Value(boolean)))) ||
+                          match(value, m_UIToFP(m_Value(boolean)));
+    return isNumber && boolean->getType()->isIntegerTy(1) ? boolean : nullptr;
+}
+
+// What has to hold for the operand to have a part in its user's result.
+std::optional<Condition> conditionOf(const llvm::Use &use) {
+    const auto *user = llvm::cast<Instruction>(use.getUser());
+    const unsigned operand = use.getOperandNo();
+    const bool isBoolean = user->getType()->isIntegerTy(1);
+    switch (user->getOpcode()) {
+    case Instruction::Select:
+        if (operand == 0 || !user->getOperand(0)->getType()->isIntegerTy(1))
+            return std::nullopt;
+        return Condition{user->getOperand(0), operand == 1};
+    case Instruction::Or:
+        return isBoolean ? std::optional(Condition{user->getOperand(1 - operand), false}) : std::nullopt;
+    case Instruction::And:
+    case Instruction::Mul:
+    case Instruction::FMul: {
+        Value *other = user->getOperand(1 - operand);
+        Value *boolean = isBoolean ? other : booleanOf(other);
+        return boolean ? std::optional(Condition{boolean, true}) : std::nullopt;
+    }
+    default:
+        return std::nullopt;
+    }
+}
+
+class ConditionalReads {
+public:
+    explicit ConditionalReads(llvm::Function &function) : function_(function) {}
+
+    void guard() {
+        std::vector<llvm::CallInst *> reads;
+        // Users come before what they use.
+        for (llvm::BasicBlock *block : llvm::post_order(&function_))
+            for (Instruction &instruction : llvm::reverse(*block)) {
+                Alternatives found = whereCounts(instruction);
+                if (found == always)
+                    continue;
+                sometimes_[&instruction] = std::move(found);
+                if (readsBuffer(operationOf(instruction)))
+                    reads.push_back(llvm::cast<llvm::CallInst>(&instruction));
+            }
+        if (reads.empty())
+            return;
+        dominators_.recalculate(function_);
+        for (llvm::CallInst *read : reads)
+            guard(*read);
+    }
+
+private:
+    Alternatives whereCounts(const Instruction &value) const {
+        constexpr size_t most = 8; // of either, so that a long shader takes no longer
+        Alternatives result;
+        for (const llvm::Use &use : value.uses()) {
+            const auto *user = llvm::cast<Instruction>(use.getUser());
+            if (!onlyComputes(*user))
+                return always;
+            const std::optional<Condition> condition = conditionOf(use);
+            const auto found = sometimes_.find(user);
+            for (std::vector<Condition> conditions : found == sometimes_.end() ? always : found->second) {
+                if (condition && conditions.size() < most && !llvm::is_contained(conditions, *condition))
+                    conditions.push_back(*condition);
+                if (conditions.empty() || result.size() == most)
+                    return always;
+                if (!llvm::is_contained(result, conditions))
+                    result.push_back(std::move(conditions));
+            }
+        }
+        return result;
+    }
+
+    void guard(llvm::CallInst &read) {
+        llvm::IRBuilder<> builder(&read);
+        Value *counts = whetherCounts(sometimes_[&read], builder);
+        if (!counts)
+            return;
+        // The element or byte, and the place in the element. A constant place is one that each element has,
+        // and a constant row one that each such constant buffer has.
+        for (unsigned operand = 2; operand < std::min(read.arg_size(), 4u); ++operand) {
+            Value *place = Operand(&read, operand);
+            llvm::Constant *start = llvm::Constant::getNullValue(place->getType());
+            const bool isInside = operand == 2 && !readsConstants(operationOf(read))
+                                      ? place == start
+                                      : llvm::isa<llvm::Constant>(place);
+            if (!isInside)
+                read.setArgOperand(operand, builder.CreateSelect(counts, place, start));
+        }
+    }
+
+    // Whether the read's result counts, as a value in front of the read. Null if it may count always.
+    Value *whetherCounts(const Alternatives &alternatives, llvm::IRBuilder<> &builder) const {
+        Value *counts = builder.getFalse();
+        for (const std::vector<Condition> &conditions : alternatives) {
+            Value *holds = nullptr;
+            for (const Condition &condition : conditions)
+                holds = both(holds, known(condition, builder), builder);
+            if (!holds)
+                return nullptr;
+            counts = builder.CreateOr(holds, counts);
+        }
+        return counts;
+    }
+
+    static Value *both(Value *first, Value *second, llvm::IRBuilder<> &builder) {
+        return first && second ? builder.CreateAnd(first, second) : first ? first : second;
+    }
+
+    // The condition as a value in front of the read, or the part of it that is known there. Null if none is.
+    Value *known(const Condition &condition, llvm::IRBuilder<> &builder, unsigned depth = 0) const {
+        const auto isKnown = [&](Value *value) {
+            return dominators_.dominates(value, &*builder.GetInsertPoint());
+        };
+        const auto asWanted = [&](Value *value) {
+            return condition.isTrue ? value : builder.CreateNot(value);
+        };
+        if (isKnown(condition.value))
+            return asWanted(condition.value);
+        auto *instruction = llvm::cast<Instruction>(condition.value);
+        if (llvm::isa<llvm::CmpInst>(instruction) && llvm::all_of(instruction->operands(), isKnown))
+            return asWanted(builder.Insert(instruction->clone()));
+        constexpr unsigned deepest = 8;
+        if (instruction->getOpcode() != (condition.isTrue ? Instruction::And : Instruction::Or) ||
+            depth == deepest)
+            return nullptr;
+        return both(known({instruction->getOperand(0), condition.isTrue}, builder, depth + 1),
+                    known({instruction->getOperand(1), condition.isTrue}, builder, depth + 1), builder);
+    }
+
+    llvm::Function &function_;
+    llvm::DominatorTree dominators_;
+    llvm::DenseMap<const Instruction *, Alternatives> sometimes_; // values that don't count everywhere
+};
+
+} // namespace
+
+void GuardConditionalReads(llvm::Function &function) {
+    ConditionalReads(function).guard();
+}
