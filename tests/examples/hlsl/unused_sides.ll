@@ -2,7 +2,7 @@
 ; array must not spoil the other. And integers wrap, with a sign too.
 
 ; RUN: run_shaders %s | FileCheck %s --match-full-lines --strict-whitespace --implicit-check-not={{.}}
-; CHECK:u0 result: 3 11 1 2500000000 4 5 6 7 8 9 10 11 12 13 14 15
+; CHECK:u0 result: 3 11 1 2500000000 77 5 6 7 8 9 10 11 12 13 14 15
 
 ;   static const uint table[16] = {1, 5, 5, 7, 9, 1, 1, 9, 1, 9, 7, 9, 7, 7, 9, 1};
 ;   [numthreads(1, 1, 1)] void main() {
@@ -12,7 +12,7 @@
 ;       for (uint i = 0; i < 70; ++i)
 ;           places += i < 16 && table[i] < 8;
 ;       int x = counts[0] + 50000, square = x * x;
-;       result = { count, places, square < 0, square };
+;       result = { count, places, square < 0, square, square >= 0 ? table[square] : 77 };
 ;   }
 
 target datalayout = "e-m:e-p:32:32-i1:32-i8:32-i16:32-i32:32-i64:64-f16:32-f32:32-f64:64-n8:16:32:64"
@@ -66,6 +66,11 @@ define void @main() {
   %20 = icmp slt i32 %square, 0
   %21 = zext i1 %20 to i32
   call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %result, i32 0, i32 undef, i32 %7, i32 %16, i32 %21, i32 %square, i8 15)
+  %22 = getelementptr inbounds [16 x i32], [16 x i32]* @table, i32 0, i32 %square
+  %23 = load i32, i32* %22, align 4
+  %24 = icmp sgt i32 %square, -1
+  %25 = select i1 %24, i32 %23, i32 77
+  call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %result, i32 16, i32 undef, i32 %25, i32 undef, i32 undef, i32 undef, i8 1)
   ret void
 }
 

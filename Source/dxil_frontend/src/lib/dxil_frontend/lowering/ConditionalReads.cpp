@@ -1,6 +1,6 @@
 // The shader's language works out both sides of `c ? a : b`, `a && b` and `a || b`, so shaders read buffers
-// where their authors have checked that nothing is. If the condition is known before the read and doesn't
-// hold, the buffer's start is read instead:
+// and arrays where their authors have checked that nothing is. If the condition is known before the read and
+// doesn't hold, the start is read instead:
 //
 //     %isInside = icmp ult i32 %i, %n                       %isInside = icmp ult i32 %i, %n
 //                                                           %1 = select i1 %isInside, i32 %i, i32 0
@@ -48,7 +48,11 @@ bool readsConstants(std::optional<DxilOpcode> operation) {
     return operation == DxilOpcode::CBufferLoad || operation == DxilOpcode::CBufferLoadLegacy;
 }
 
-bool readsBuffer(std::optional<DxilOpcode> operation) {
+// Whether the instruction reads a buffer, or an array at an index that isn't constant.
+bool mayReadOutside(const Instruction &instruction) {
+    if (const auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction))
+        return HasVariableIndex(load->getPointerOperand());
+    const std::optional<DxilOpcode> operation = operationOf(instruction);
     return operation == DxilOpcode::BufferLoad || operation == DxilOpcode::RawBufferLoad ||
            readsConstants(operation);
 }
@@ -102,7 +106,7 @@ public:
     explicit ConditionalReads(llvm::Function &function) : function_(function) {}
 
     void guard() {
-        std::vector<llvm::CallInst *> reads;
+        std::vector<Instruction *> reads;
         // Users come before what they use.
         for (llvm::BasicBlock *block : llvm::post_order(&function_))
             for (Instruction &instruction : llvm::reverse(*block)) {
@@ -110,13 +114,13 @@ public:
                 if (found == always)
                     continue;
                 sometimes_[&instruction] = std::move(found);
-                if (readsBuffer(operationOf(instruction)))
-                    reads.push_back(llvm::cast<llvm::CallInst>(&instruction));
+                if (mayReadOutside(instruction))
+                    reads.push_back(&instruction);
             }
         if (reads.empty())
             return;
         dominators_.recalculate(function_);
-        for (llvm::CallInst *read : reads)
+        for (Instruction *read : reads)
             guard(*read);
     }
 
@@ -142,22 +146,40 @@ private:
         return result;
     }
 
-    void guard(llvm::CallInst &read) {
+    void guard(Instruction &read) {
         llvm::IRBuilder<> builder(&read);
         Value *counts = whetherCounts(sometimes_[&read], builder);
         if (!counts)
             return;
+        const auto orStart = [&](Value *index) {
+            return builder.CreateSelect(counts, index, llvm::Constant::getNullValue(index->getType()));
+        };
+        if (llvm::isa<llvm::LoadInst>(read))
+            return read.setOperand(0, withIndices(read.getOperand(0), orStart, builder));
+
         // The element or byte, and the place in the element. A constant place is one that each element has,
         // and a constant row one that each such constant buffer has.
-        for (unsigned operand = 2; operand < std::min(read.arg_size(), 4u); ++operand) {
-            Value *place = Operand(&read, operand);
-            llvm::Constant *start = llvm::Constant::getNullValue(place->getType());
-            const bool isInside = operand == 2 && !readsConstants(operationOf(read))
-                                      ? place == start
-                                      : llvm::isa<llvm::Constant>(place);
-            if (!isInside)
-                read.setArgOperand(operand, builder.CreateSelect(counts, place, start));
+        auto &call = llvm::cast<llvm::CallInst>(read);
+        for (unsigned operand = 2; operand < std::min(call.arg_size(), 4u); ++operand) {
+            const auto *constant = llvm::dyn_cast<llvm::Constant>(Operand(&call, operand));
+            const bool isElement = operand == 2 && !readsConstants(operationOf(read));
+            if (!constant || (isElement && !constant->isNullValue()))
+                call.setArgOperand(operand, orStart(Operand(&call, operand)));
         }
+    }
+
+    // The pointer into an array, with each variable index replaced.
+    static Value *withIndices(Value *pointer, llvm::function_ref<Value *(Value *)> replace,
+                              llvm::IRBuilder<> &builder) {
+        const auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
+        if (!place)
+            return pointer;
+        std::vector<Value *> indices(place->idx_begin(), place->idx_end());
+        for (Value *&index : indices)
+            if (!llvm::isa<llvm::Constant>(index))
+                index = replace(index);
+        return builder.CreateGEP(place->getSourceElementType(),
+                                 withIndices(place->getOperand(0), replace, builder), indices);
     }
 
     // Whether the read's result counts, as a value in front of the read. Null if it may count always.
@@ -205,6 +227,11 @@ private:
 };
 
 } // namespace
+
+bool HasVariableIndex(const Value *pointer) {
+    const auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
+    return place && (!place->hasAllConstantIndices() || HasVariableIndex(place->getPointerOperand()));
+}
 
 void GuardConditionalReads(llvm::Function &function) {
     ConditionalReads(function).guard();

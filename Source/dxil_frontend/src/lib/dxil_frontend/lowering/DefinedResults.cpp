@@ -1,5 +1,7 @@
 #include "dxil_frontend/lowering/DefinedResults.h"
 
+#include "dxil_frontend/lowering/ConditionalReads.h"
+
 #include <llvm/ADT/STLExtras.h>
 #include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/InstIterator.h>
@@ -37,13 +39,6 @@ void limitShift(llvm::BinaryOperator &shift, const llvm::DataLayout &layout) {
     Value *amount = shift.getOperand(1);
     if (llvm::isPowerOf2_32(width) && llvm::computeKnownBits(amount, layout).getMaxValue().uge(width))
         shift.setOperand(1, llvm::IRBuilder<>(&shift).CreateAnd(amount, width - 1));
-}
-
-// Whether the instruction reads an array at an index that may lie outside.
-bool readsAnyElement(const Instruction &instruction) {
-    const auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction);
-    const auto *place = load ? llvm::dyn_cast<llvm::GetElementPtrInst>(load->getPointerOperand()) : nullptr;
-    return place && !place->hasAllConstantIndices();
 }
 
 void freezeResult(Instruction &instruction) {
@@ -95,7 +90,7 @@ void DefineResults(llvm::Function &function) {
             freezeResult(instruction);
             break;
         case Instruction::Load:
-            if (readsAnyElement(instruction))
+            if (HasVariableIndex(instruction.getOperand(0)))
                 freezeResult(instruction);
             break;
         default:
