@@ -69,8 +69,8 @@ bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
         limitAlignment(function);
         if (function.isDeclaration())
             continue;
-        DefineResults(function);
         GuardConditionalReads(function);
+        DefineResults(function);
     }
     ir.writeBitcode(output);
     return !ir.hasFailed();

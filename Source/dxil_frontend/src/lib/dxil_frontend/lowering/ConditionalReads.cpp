@@ -17,6 +17,7 @@
 #include <llvm/ADT/PostOrderIterator.h>
 #include <llvm/IR/Dominators.h>
 #include <llvm/IR/IRBuilder.h>
+#include <llvm/IR/InstIterator.h>
 #include <llvm/IR/PatternMatch.h>
 
 using llvm::Instruction;
@@ -120,6 +121,8 @@ public:
         if (reads.empty())
             return;
         dominators_.recalculate(function_);
+        for (const Instruction &instruction : llvm::instructions(function_))
+            order_[&instruction] = order_.size();
         for (Instruction *read : reads)
             guard(*read);
     }
@@ -202,9 +205,7 @@ private:
 
     // The condition as a value in front of the read, or the part of it that is known there. Null if none is.
     Value *known(const Condition &condition, llvm::IRBuilder<> &builder, unsigned depth = 0) const {
-        const auto isKnown = [&](Value *value) {
-            return dominators_.dominates(value, &*builder.GetInsertPoint());
-        };
+        const auto isKnown = [&](Value *value) { return comesBefore(value, *builder.GetInsertPoint()); };
         const auto asWanted = [&](Value *value) {
             return condition.isTrue ? value : builder.CreateNot(value);
         };
@@ -221,8 +222,19 @@ private:
                     known({instruction->getOperand(1), condition.isTrue}, builder, depth + 1), builder);
     }
 
+    // The dominator tree alone would number a block anew after each instruction that is put into it.
+    bool comesBefore(const Value *value, const Instruction &place) const {
+        const auto *instruction = llvm::dyn_cast<Instruction>(value);
+        if (!instruction)
+            return true;
+        if (instruction->getParent() != place.getParent())
+            return dominators_.dominates(instruction->getParent(), place.getParent());
+        return order_.lookup(instruction) < order_.lookup(&place);
+    }
+
     llvm::Function &function_;
     llvm::DominatorTree dominators_;
+    llvm::DenseMap<const Instruction *, unsigned> order_;
     llvm::DenseMap<const Instruction *, Alternatives> sometimes_; // values that don't count everywhere
 };
 

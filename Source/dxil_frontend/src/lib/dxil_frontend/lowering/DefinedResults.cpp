@@ -57,7 +57,6 @@ Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation
         (!isSigned || isNeverMinusOne(divisor, layout)))
         return builder.CreateBinOp(operation, dividend, divisor);
 
-    divisor = builder.CreateFreeze(divisor); // the tests and the division see one value, even if it has none
     llvm::Type *type = divisor->getType();
     Constant *allBits = Constant::getAllOnesValue(type);
     Value *isZero = builder.CreateIsNull(divisor);
