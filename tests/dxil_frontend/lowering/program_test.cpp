@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <set>
 
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>
@@ -45,7 +46,7 @@ std::vector<uint32_t> wordsWritten(const Compiled &kernel, Size3 groups, size_t 
     Accelerator device;
     const std::span<uint32_t> out = device.memory().guardedArray<uint32_t>(count);
     device.run(loadModule(device.memory(), *kernel.module),
-               {.groups = groups, .root = RootTable().view(describe(out))});
+               {.groups = groups, .cores = 4, .root = RootTable().view(describe(out))});
     return {out.begin(), out.end()};
 }
 
@@ -108,7 +109,7 @@ define void @main() {
   %y = call i32 @dx.op.threadId.i32(i32 93, i32 1)
   %z = call i32 @dx.op.threadId.i32(i32 93, i32 2)
   %planes = mul i32 %z, 48
-  %rows = mul i32 %y, 16
+  %rows = mul i32 %y, 8
   %words = mul i32 %x, 4
   %row = add i32 %planes, %rows
   %place = add i32 %row, %words
@@ -121,9 +122,9 @@ define void @main() {
                            .groupSize = "i32 2, i32 3, i32 2"},
                           {RootParameter::view(uav, 0)});
     ASSERT_EQ(kernel.failure, "");
-    const std::vector<uint32_t> out = wordsWritten(kernel, {2, 1, 2}, 4 * 3 * 4);
+    const std::vector<uint32_t> out = wordsWritten(kernel, {1, 2, 4}, 2 * 6 * 8);
     for (uint32_t i = 0; i < out.size(); ++i)
-        EXPECT_EQ(out[i], i % 2 + i / 4 % 3 * 2 + i / 12 % 2 * 6) << i;
+        EXPECT_EQ(out[i], i % 2 + i / 2 % 3 * 2 + i / 12 % 2 * 6) << i;
 }
 
 TEST(Program, OptionsChangeTheKernel) {
@@ -489,10 +490,31 @@ TEST(Program, DumpsTheModuleBehindEachPass) {
     const Compiled kernel(named, twoViews);
     const std::filesystem::path folder = GetProcessDumpDir(true);
     EXPECT_EQ(kernel.failure, "");
-    for (const char *file : {"_Module_0_0_UnexternGlobals.ll", "_Module_1_0_SROA.ll", "_.._odd_0_0_SROA.ll",
-                             "_.._odd_1_0_Aggressive Dead Code Elimination.ll"})
-        EXPECT_GT(std::filesystem::file_size(folder / file), 100u) << file;
+    std::set<std::string> dumps;
+    for (const std::filesystem::directory_entry &dump : std::filesystem::directory_iterator(folder)) {
+        dumps.insert(dump.path().filename());
+        EXPECT_GT(dump.file_size(), 100u) << dump;
+    }
     std::filesystem::remove_all(folder);
+
+    // What each pass manager runs, and on what.
+    const std::pair<std::string, std::vector<std::string>> managers[] = {
+        {"Module", {"StaticVariables"}},
+        {"Module", {"UnexternGlobals", "SROA", "Barriers"}},
+        {".._odd",
+         {"SROA", "Aggressive Dead Code Elimination", "SingleReturn", "Warps", "AllocasToGlobalContext",
+          "SpillBuffer", "Combine redundant instructions", "Induction Variable Simplification",
+          "Simplify the CFG", "HoistGroupID", "WarpLowering"}},
+        {"Module",
+         {"Inliner for always_inline functions", "Combine redundant instructions", "Early CSE",
+          "Simplify the CFG", "Dead Global Elimination"}},
+        {".._odd", {"GroupDispatcherLoop", "HoistAllocas", "KernelWrapper"}},
+    };
+    std::set<std::string> expected;
+    for (const auto &[subject, passes] : managers)
+        for (size_t i = 0; i < passes.size(); ++i)
+            expected.insert("_" + subject + "_" + std::to_string(i) + "_0_" + passes[i] + ".ll");
+    EXPECT_EQ(dumps, expected);
 }
 
 } // namespace
