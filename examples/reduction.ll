@@ -1,6 +1,8 @@
 ; sums[g] = the sum of the 64 values that belong to thread group g.
 ;
-; The threads of a group add in pairs: 32 of them, then 16, and so on. Each step waits for the one before.
+; The threads of a group add in pairs: 32 of them, then 16, and so on. Each step waits for the one before, at a
+; barrier. Every thread of the group has to reach each barrier, so those that have nothing left to add go round the
+; loop with the others and don't return early.
 
 %Handle = type { i8* }
 %Words = type { i32, i32, i32, i32, i32 }

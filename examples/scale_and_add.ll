@@ -2,7 +2,9 @@
 ;
 ; This file explains what the other examples take for granted. A shader is LLVM's textual IR. Memory, thread
 ; numbers and much of arithmetic are calls of "dx.op" functions, whose first argument is always the operation's
-; number.
+; number. Messages call that one operand 0.
+;
+; "./run FILE" gives each buffer 64 KiB, which is room for 16384 floats.
 
 %Handle = type { i8* }
 %Floats = type { float, float, float, float, i32 }
@@ -38,7 +40,9 @@ define void @main() {
   %ys = call %Floats @dx.op.rawBufferLoad.f32(i32 139, %Handle %y, i32 %i, i32 0, i8 1, i32 4)
   %yi = extractvalue %Floats %ys, 0
 
-  ; 46 multiplies and adds, 35 is the maximum. Plain instructions such as fadd work as well.
+  ; 46 multiplies and adds, 35 is the maximum. Plain instructions such as fadd work as well. LLVM takes 0.5 as it
+  ; stands, but no float is exactly 0.1: write 0x3FB99999A0000000, the nearest one's bits as a double, or let LLVM find
+  ; it: fptrunc (double 0.1 to float).
   %sum = call float @dx.op.tertiary.f32(i32 46, float %scale, float %xi, float %yi)
   %value = call float @dx.op.binary.f32(i32 35, float %sum, float %lowest)
   call void @dx.op.rawBufferStore.f32(i32 140, %Handle %result, i32 %i, i32 0, float %value, float undef, float undef, float undef, i8 1, i32 4)

@@ -91,7 +91,7 @@ Shader readShader(const std::string &file) {
         std::string fault;
         llvm::raw_string_ostream stream(fault);
         if (llvm::verifyModule(*module, &stream))
-            throw std::runtime_error(stream.str().substr(0, stream.str().find('\n')));
+            throw std::runtime_error(llvm::StringRef(stream.str()).rtrim().str());
         return {dxil::makeProgramPart(*module), readResources(*module)};
     } catch (const std::exception &error) {
         throw std::runtime_error(file + ": " + error.what());

@@ -8,9 +8,11 @@
  *   3. CompileShader for each shader; release its image with FreeCompileResult.
  *   4. DestroyCompiler for each compiler, then unload the library.
  *
- * Any thread may call any entry, and several shaders can be compiled at once. A shader that can't be compiled
- * gives a false result, in most cases with a reason on the standard error stream. Program parts have to come
- * from a runtime that has validated them. */
+ * Any thread may call any entry, and several shaders can be compiled at once. Let all compiles end before the
+ * library is unloaded or the process ends, since both take away what they work with.
+ *
+ * A shader that can't be compiled gives a false result, in most cases with a reason on the standard error
+ * stream. Program parts have to come from a runtime that has validated them. */
 #ifndef ZQVFCL64_H
 #define ZQVFCL64_H
 
@@ -123,7 +125,7 @@ typedef struct CompilerInterface12 {
     /* Ends the compiler and sets the handle to null; a null handle stays as it is. */
     void (*DestroyCompiler)(void **handle);
     /* program: the "DXIL" part of a shader container. programSize: its size in bytes; with 0 the part's own
-     * header counts alone. rootSignature: made by CreateRootSignature, or null. */
+     * header counts alone. rootSignature: made by CreateRootSignature, or null. False for a null handle. */
     bool (*CompileShader)(void **handle, const void *program, uint32_t programSize, CompileResult *result,
                           RootSignatureOut *rootSignature);
     /* Releases the image; the result may be freed again. */

@@ -178,15 +178,18 @@ TEST(Buffers, StructuredBufferAndItsDimensions) {
   %size = call %Words @dx.op.getDimensions(i32 72, %Handle %in, i32 undef)
   %count = extractvalue %Words %size, 0
   %zero = extractvalue %Words %size, 1
-  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 0, i32 undef, i32 %x, i32 %y, i32 %count, i32 %zero, i8 15)
+  %outSize = call %Words @dx.op.getDimensions(i32 72, %Handle %out, i32 undef)
+  %outCount = extractvalue %Words %outSize, 0
+  %sum = add i32 %outCount, %zero
+  call void @dx.op.bufferStore.i32(i32 69, %Handle %out, i32 0, i32 0, i32 %x, i32 %y, i32 %count, i32 %sum, i8 15)
 )",
-              structuredBuffer(0, 16), rawBuffer(1));
+              structuredBuffer(0, 16), structuredBuffer(1, 4));
     Accelerator device;
     std::span<uint32_t> in = device.memory().array<uint32_t>(24), out = device.memory().array<uint32_t>(4);
     for (uint32_t i = 0; i < in.size(); ++i)
         in[i] = 100 + i;
     copy.run(device, in, out);
-    EXPECT_EQ(copyOf(out), (std::vector<uint32_t>{113, 114, 6, 0}));
+    EXPECT_EQ(copyOf(out), (std::vector<uint32_t>{113, 114, 6, 4}));
 }
 
 // b0 in rows of 16 bytes, whatever their elements.

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <set>
 
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/IR/Verifier.h>
@@ -45,7 +46,7 @@ std::vector<uint32_t> wordsWritten(const Compiled &kernel, Size3 groups, size_t 
     Accelerator device;
     const std::span<uint32_t> out = device.memory().guardedArray<uint32_t>(count);
     device.run(loadModule(device.memory(), *kernel.module),
-               {.groups = groups, .root = RootTable().view(describe(out))});
+               {.groups = groups, .cores = 4, .root = RootTable().view(describe(out))});
     return {out.begin(), out.end()};
 }
 
@@ -108,7 +109,7 @@ define void @main() {
   %y = call i32 @dx.op.threadId.i32(i32 93, i32 1)
   %z = call i32 @dx.op.threadId.i32(i32 93, i32 2)
   %planes = mul i32 %z, 48
-  %rows = mul i32 %y, 16
+  %rows = mul i32 %y, 8
   %words = mul i32 %x, 4
   %row = add i32 %planes, %rows
   %place = add i32 %row, %words
@@ -121,9 +122,9 @@ define void @main() {
                            .groupSize = "i32 2, i32 3, i32 2"},
                           {RootParameter::view(uav, 0)});
     ASSERT_EQ(kernel.failure, "");
-    const std::vector<uint32_t> out = wordsWritten(kernel, {2, 1, 2}, 4 * 3 * 4);
+    const std::vector<uint32_t> out = wordsWritten(kernel, {1, 2, 4}, 2 * 6 * 8);
     for (uint32_t i = 0; i < out.size(); ++i)
-        EXPECT_EQ(out[i], i % 2 + i / 4 % 3 * 2 + i / 12 % 2 * 6) << i;
+        EXPECT_EQ(out[i], i % 2 + i / 2 % 3 * 2 + i / 12 % 2 * 6) << i;
 }
 
 TEST(Program, OptionsChangeTheKernel) {
@@ -295,23 +296,31 @@ const std::vector<Wrong> wrongOperations = {
     {"%a = call float @dx.op.other(i32 300, float 1.0) %b = fadd float %a, %a", "isn't supported"},
     {"call void @dx.op.textureStore(i32 67, %Handle %raw, i32 0)", "isn't supported"},
     {"%a = call float @dx.op.other(i32 %id, float 1.0) %b = fadd float %a, %a", "isn't supported"},
-    {"%a = call i32 @dx.op.threadId.i32(i32 93, i32 3)", "operand 1 is out of range"},
-    {"%a = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 %id)", "operand 1 isn't a constant"},
-    {"%a = call float @dx.op.other(i32 30, float 1.0)", "operands of a wrong type"},
-    {"%a = call i32 @dx.op.threadId.i32(i32 6, i32 1)", "operands of a wrong type"},
-    {"%a = call float @dx.op.other(i32 8, float 1.0)", "the result has a wrong type"},
+    {"%a = call i32 @dx.op.threadId.i32(i32 93, i32 3)", "operand 1 of operation 93 is above 2"},
+    {"%a = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 %id)",
+     "operand 1 of operation 95 isn't a constant"},
+    {"%a = call float @dx.op.other(i32 30, float 1.0)",
+     "operand 1 of operation 30 is float instead of an integer"},
+    {"%a = call i32 @dx.op.threadId.i32(i32 6, i32 1)",
+     "operand 1 of operation 6 is i32 instead of a floating-point number"},
+    {"%a = call float @dx.op.other(i32 8, float 1.0)", "the result of operation 8 is float instead of i1"},
     {"%a = call float @dx.op.bits(i32 31, i32 7)", "the result has a wrong type"},
-    {"%a = call float @dx.op.bits(i32 95, i32 0)", "the result has a wrong type"},
+    {"%a = call float @dx.op.bits(i32 95, i32 0)", "the result of operation 95 is float instead of i32"},
     {"ret void\ndead:\n%a = call i32 @dx.op.threadId.i32(i32 127, i32 %a)\nbr label %dead\nunused:",
      "operands of a wrong type"},
     {"call void @synchronise()", "is used outside the shader's entry function"},
     {"%a = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %typed, i32 0, i32 undef)",
      "only raw and structured buffers"},
-    {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 7, i32 0, i1 false)", "no such resource"},
+    {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 7, i32 0, i1 false)",
+     "no buffer to write at place 7, only u0 at 0, u1 at 1, u2 at 2, u9 at 3"},
+    {"%a = call %Handle @dx.op.createHandle(i32 57, i8 0, i32 0, i32 0, i1 false)",
+     "the shader has no buffer to read"},
+    {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 1, i32 0, i1 false)",
+     "the handle asks for register 0, and the buffer has register 1"},
     {"%a = call %Handle @dx.op.createHandle(i32 57, i8 3, i32 0, i32 0, i1 false)",
      "unsupported resource class!"},
     {"%a = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 3, i32 9, i1 false)",
-     "Root table for this resource not found"},
+     "Root table for this resource not found: u9 in space 0"},
     {"%a = select i1 true, %Handle %raw, %Handle %raw "
      "%b = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %a, i32 0, i32 undef)",
      "Resource not found!"},
@@ -324,7 +333,7 @@ const std::vector<Wrong> wrongOperations = {
     {"%a = call i32 @dx.op.bufferUpdateCounter(i32 70, %Handle %raw, i8 1)",
      "Unexpected/unsupported resource shape"},
     {"%a = call i32 @dx.op.atomicBinOp.i32(i32 78, %Handle %raw, i32 1, i32 0, i32 undef, i32 undef, i32 1)",
-     "Unsupported operation"},
+     "Unsupported operation: operand 2 can only be 0"},
     {"%a = call i32 @dx.op.atomicBinOp.i32(i32 78, %Handle %raw, i32 0, i32 0, i32 0, i32 undef, i32 1)",
      "Expecting only c0 to be defined"},
 };
@@ -381,7 +390,8 @@ TEST(Program, OperationsTakeTheirNumberOfOperands) {
         const std::string count = std::to_string(llvm::StringRef(right).count(',') + 1);
         auto expectFailure = [&](const std::string &operands) {
             const std::string call = "call void (i32, ...) @dx.op.any(" + operands + ")";
-            EXPECT_NE(compileOperation(call).failure.find("operands instead of " + count), std::string::npos)
+            EXPECT_NE(compileOperation(call).failure.find("operands instead of " + count + ","),
+                      std::string::npos)
                 << call;
         };
         expectFailure(right + ", i32 0");
@@ -423,12 +433,12 @@ TEST(Program, WrongDescriptionsFailTheCompile) {
         {with("!{void ()* @main", "!{null"), "the entry point has no function"},
         {with("!{void ()* @main", "!{i32 1"), "isn't a function"},
         {with("i32 4, !{", "i32 8, !{"), "how large its thread groups are"},
-        {with("i32 1, i32 1, i32 1}", "i32 1, i32 1}"), "wrong operand 2"},
+        {with("i32 1, i32 1, i32 1}", "i32 1, i32 1}"), "operand 2 should be a number in !{i32 1, i32 1}"},
         {with("i32 1, i32 1, i32 1}", "i32 0, i32 1, i32 1}"), "the thread group's size"},
         {with("i32 1, i32 1, i32 1}", "i32 65536, i32 65536, i32 1}"), "the thread group's size"},
         {with("define void", "define internal void"), "isn't visible outside its module"},
         {with("@main() {", "@main() personality i8* null {"), "handles exceptions"},
-        {with("!{i32 1, i32 2}", "!{i32 1, !\"2\"}"), "wrong operand 1"},
+        {with("!{i32 1, i32 2}", "!{i32 1, !\"2\"}"), "operand 1 should be a number in !{i32 1, !\"2\"}"},
         {with(plain, plain + "define void @user() {\n call void @main()\n ret void\n}\n"),
          "Unexpected use of entrypoint function"},
     };
@@ -489,10 +499,31 @@ TEST(Program, DumpsTheModuleBehindEachPass) {
     const Compiled kernel(named, twoViews);
     const std::filesystem::path folder = GetProcessDumpDir(true);
     EXPECT_EQ(kernel.failure, "");
-    for (const char *file : {"_Module_0_0_UnexternGlobals.ll", "_Module_1_0_SROA.ll", "_.._odd_0_0_SROA.ll",
-                             "_.._odd_1_0_Aggressive Dead Code Elimination.ll"})
-        EXPECT_GT(std::filesystem::file_size(folder / file), 100u) << file;
+    std::set<std::string> dumps;
+    for (const std::filesystem::directory_entry &dump : std::filesystem::directory_iterator(folder)) {
+        dumps.insert(dump.path().filename());
+        EXPECT_GT(dump.file_size(), 100u) << dump;
+    }
     std::filesystem::remove_all(folder);
+
+    // What each pass manager runs, and on what.
+    const std::pair<std::string, std::vector<std::string>> managers[] = {
+        {"Module", {"StaticVariables"}},
+        {"Module", {"UnexternGlobals", "SROA", "Barriers"}},
+        {".._odd",
+         {"SROA", "Aggressive Dead Code Elimination", "SingleReturn", "Warps", "AllocasToGlobalContext",
+          "SpillBuffer", "Combine redundant instructions", "Induction Variable Simplification",
+          "Simplify the CFG", "HoistGroupID", "WarpLowering"}},
+        {"Module",
+         {"Inliner for always_inline functions", "Combine redundant instructions", "Early CSE",
+          "Simplify the CFG", "Dead Global Elimination"}},
+        {".._odd", {"GroupDispatcherLoop", "HoistAllocas", "KernelWrapper"}},
+    };
+    std::set<std::string> expected;
+    for (const auto &[subject, passes] : managers)
+        for (size_t i = 0; i < passes.size(); ++i)
+            expected.insert("_" + subject + "_" + std::to_string(i) + "_0_" + passes[i] + ".ll");
+    EXPECT_EQ(dumps, expected);
 }
 
 } // namespace

@@ -91,9 +91,9 @@ struct ToolPipeline : testing::Test {
     }
 
     // The shader as a vectoriser might give it back, with a variable to know it by.
-    static std::string vectorised(const std::string &width) {
+    static std::string vectorised(const std::string &width, const std::string &code = "") {
         std::string text = shader;
-        text.replace(text.find("@Blur() {"), 9, "@Blur() !simd_width !5 {");
+        text.replace(text.find("@Blur() {"), 9, "@Blur() !simd_width !5 {" + code);
         text += "@vectorised = global i32 0\n!5 = !{i32 " + width + "}";
         return dxil::assembleProgram(text).substr(24);
     }
@@ -350,9 +350,11 @@ TEST_F(ToolPipeline, GoesOnWithoutTheVectoriser) {
     struct {
         const char *what;
         Answer answer;
-    } const cases[] = {{"rubbish", {true, "rubbish"}},
-                       {"nothing", {true, ""}},
-                       {"half a module", {true, bitcode.substr(0, bitcode.size() / 8 * 4)}}};
+    } const cases[] = {
+        {"rubbish", {true, "rubbish"}},
+        {"nothing", {true, ""}},
+        {"half a module", {true, bitcode.substr(0, bitcode.size() / 8 * 4)}},
+        {"lanes that share a static variable", {true, vectorised("4", "store i32 1, i32* @vectorised")}}};
     for (const auto &c : cases) {
         vectoriser = [&](const Call &) { return c.answer; };
         EXPECT_TRUE(inputOfCompiler() == unvectorised) << c.what;

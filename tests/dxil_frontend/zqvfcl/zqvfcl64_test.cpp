@@ -287,6 +287,9 @@ TEST(Zqvfcl64, AFailureLeavesItWorking) {
     EXPECT_EQ(compiler.compile(unsupportedProgram()), "");
     EXPECT_NE(testing::internal::GetCapturedStderr(), "");
     EXPECT_NE(compiler.compile(dxil::assembleProgram(mirror)), "");
+
+    compiler.entries.DestroyCompiler(&compiler.handle);
+    EXPECT_EQ(compiler.compile(dxil::assembleProgram(mirror)), "") << "there is no compiler any more";
 }
 
 // With broken debug information of LLVM's own version.

@@ -81,6 +81,8 @@ void destroyCompiler(void **handle) {
 
 bool compileShader(void **handle, const void *program, uint32_t programSize, CompileResult *result,
                    RootSignatureOut *rootSignature) {
+    if (!*handle)
+        return false;
     const VPU_PLATFORM_DESC platform = static_cast<const CompilerInstance *>(*handle)->platform;
     if (!guarded([&] { return CompileDxilProgram(platform, program, programSize, rootSignature, result); }))
         return false;

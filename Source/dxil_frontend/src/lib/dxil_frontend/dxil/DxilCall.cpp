@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include <llvm/Support/raw_ostream.h>
+
 namespace {
 
 struct OperandCount {
@@ -42,58 +44,83 @@ constexpr OperandCount operandCounts[] = {
     {Dot4AddI8Packed, Dot4AddU8Packed, 4},
 };
 
+// Messages name the operation by its number, since a wrong number is the usual reason for wrong operands.
+std::string operationName(const llvm::CallInst *call) {
+    return "operation " + std::to_string(llvm::cast<llvm::ConstantInt>(Operand(call, 0))->getZExtValue());
+}
+
+std::string operandName(const llvm::CallInst *call, unsigned index) {
+    return "operand " + std::to_string(index) + " of " + operationName(call);
+}
+
+std::string typeName(const llvm::Type *type) {
+    std::string name;
+    llvm::raw_string_ostream stream(name);
+    type->print(stream, false, true);
+    return stream.str();
+}
+
+[[noreturn]] void refuseType(const llvm::CallInst *call, unsigned index, const std::string &expected) {
+    throw LoweringError(operandName(call, index) + " is " + typeName(Operand(call, index)->getType()) +
+                        " instead of " + expected);
+}
+
 } // namespace
 
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode) {
     const auto *found = std::ranges::lower_bound(operandCounts, opcode, {}, &OperandCount::last);
     if (found != std::end(operandCounts) && found->first <= opcode && found->count != call->arg_size())
-        throw LoweringError(std::to_string(call->arg_size()) + " operands instead of " +
-                            std::to_string(found->count));
+        throw LoweringError(operationName(call) + " has " + std::to_string(call->arg_size()) +
+                            " operands instead of " + std::to_string(found->count) + ", its number included");
 }
 
 llvm::Value *WordOperand(const llvm::CallInst *call, unsigned index) {
     llvm::Value *operand = Operand(call, index);
     if (!operand->getType()->isIntegerTy(32))
-        throw LoweringError("operands of a wrong type");
+        refuseType(call, index, "i32");
     return operand;
 }
 
 const llvm::ConstantInt *ConstantOperand(const llvm::CallInst *call, unsigned index) {
     if (const auto *constant = llvm::dyn_cast<llvm::ConstantInt>(Operand(call, index)))
         return constant;
-    throw LoweringError("operand " + std::to_string(index) + " isn't a constant");
+    throw LoweringError(operandName(call, index) + " isn't a constant");
 }
 
 uint32_t ConstantOperand(const llvm::CallInst *call, unsigned index, uint32_t largest) {
     const llvm::APInt &value = ConstantOperand(call, index)->getValue();
     if (value.ugt(largest))
-        throw LoweringError("operand " + std::to_string(index) + " is out of range");
+        throw LoweringError(operandName(call, index) + " is above " + std::to_string(largest));
     return static_cast<uint32_t>(value.getZExtValue());
 }
 
 namespace {
 
-llvm::Type *checkTypes(const llvm::CallInst *call, unsigned first, unsigned count, bool isRightKind) {
+llvm::Type *checkSameType(const llvm::CallInst *call, unsigned first, unsigned count) {
     llvm::Type *type = Operand(call, first)->getType();
     for (unsigned i = first + 1; i < first + count; ++i)
-        isRightKind = isRightKind && Operand(call, i)->getType() == type;
-    if (!isRightKind)
-        throw LoweringError("operands of a wrong type");
+        if (Operand(call, i)->getType() != type)
+            refuseType(call, i, typeName(type));
     return type;
 }
 
 } // namespace
 
 llvm::Type *CheckFloats(const llvm::CallInst *call, unsigned first, unsigned count) {
-    return checkTypes(call, first, count, Operand(call, first)->getType()->isFloatingPointTy());
+    if (!Operand(call, first)->getType()->isFloatingPointTy())
+        refuseType(call, first, "a floating-point number");
+    return checkSameType(call, first, count);
 }
 
 llvm::Type *CheckIntegers(const llvm::CallInst *call, unsigned first, unsigned count) {
-    return checkTypes(call, first, count, Operand(call, first)->getType()->isIntegerTy());
+    if (!Operand(call, first)->getType()->isIntegerTy())
+        refuseType(call, first, "an integer");
+    return checkSameType(call, first, count);
 }
 
 void ReplaceResult(llvm::CallInst *call, llvm::Value *value) {
     if (value->getType() != call->getType())
-        throw LoweringError("the result has a wrong type");
+        throw LoweringError("the result of " + operationName(call) + " is " + typeName(call->getType()) +
+                            " instead of " + typeName(value->getType()));
     call->replaceAllUsesWith(value);
 }

@@ -2,8 +2,10 @@
 
 #include "dxil_frontend/passes/LoweringReport.h"
 
+#include <llvm/ADT/StringExtras.h>
 #include <llvm/IR/Constants.h>
 #include <llvm/IR/Metadata.h>
+#include <llvm/Support/raw_ostream.h>
 
 namespace {
 
@@ -30,21 +32,21 @@ public:
             return {};
         if (const auto *text = llvm::dyn_cast<llvm::MDString>(node_->getOperand(index)))
             return text->getString();
-        fail(index);
+        fail(index, "a text");
     }
     llvm::Value *value(unsigned index) const {
         if (!has(index))
             return nullptr;
         if (const auto *value = llvm::dyn_cast<llvm::ValueAsMetadata>(node_->getOperand(index)))
             return value->getValue();
-        fail(index);
+        fail(index, "a value");
     }
     Tuple tuple(unsigned index) const {
         if (!has(index))
             return Tuple(nullptr);
         if (const auto *node = llvm::dyn_cast<llvm::MDNode>(node_->getOperand(index)))
             return Tuple(node);
-        fail(index);
+        fail(index, "a list");
     }
 
 private:
@@ -53,10 +55,24 @@ private:
         if (has(index))
             if (auto *found = llvm::mdconst::dyn_extract<Constant>(node_->getOperand(index)))
                 return *found;
-        fail(index);
+        fail(index, "a number");
     }
-    [[noreturn]] static void fail(unsigned index) {
-        throw LoweringError("The shader's metadata has a wrong operand " + std::to_string(index));
+    // Shows the whole tuple, since it has a number only in the shader's text.
+    [[noreturn]] void fail(unsigned index, const char *expected) const {
+        std::string message;
+        llvm::raw_string_ostream stream(message);
+        stream << "operand " << index << " should be " << expected << " in !{";
+        llvm::ListSeparator comma;
+        for (const llvm::Metadata *operand : node_->operands()) {
+            stream << comma;
+            if (!operand)
+                stream << "null";
+            else if (llvm::isa<llvm::MDNode>(operand))
+                stream << "!{...}";
+            else
+                operand->printAsOperand(stream);
+        }
+        throw LoweringError(stream.str() + "}");
     }
 
     const llvm::MDNode *node_;

@@ -47,6 +47,8 @@ enum class DxilOpcode : uint32_t {
     UMax = 39,
     UMin = 40,
 
+    // These return two values, in a structure: the product's upper and lower half, quotient and remainder,
+    // sum and carry, difference and borrow. Carry and borrow are i1.
     IMul = 41,
     UMul = 42,
     UDiv = 43,

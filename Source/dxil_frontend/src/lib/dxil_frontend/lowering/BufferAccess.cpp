@@ -18,7 +18,7 @@ constexpr uint32_t rowSize = 16; // of a constant buffer, in bytes
 llvm::StructType *resultStruct(const llvm::CallInst *call) {
     auto *type = llvm::dyn_cast<llvm::StructType>(call->getType());
     if (!type || type->getNumElements() == 0)
-        throw LoweringError("the result has a wrong type");
+        throw LoweringError("the result isn't a structure of components");
     return type;
 }
 
@@ -125,7 +125,7 @@ const ResourceRecord &DXILLoweringPass::AccessedBuffer(llvm::CallInst *call, con
                        "(resourceInfo.shape == DxilResource::Kind::RawBuffer) || "
                        "(resourceInfo.shape == DxilResource::Kind::StructuredBuffer)",
                        "");
-        throw LoweringError("only raw and structured buffers can be accessed");
+        throw LoweringError("only raw and structured buffers can be accessed, kinds 11 and 12");
     }
     return resource;
 }
@@ -265,7 +265,8 @@ void DXILLoweringPass::EmitStore(llvm::CallInst *call, bool isRaw) {
 void DXILLoweringPass::EmitBufferUpdateCounter(llvm::CallInst *call) {
     const ResourceRecord &buffer = GetResource(Operand(call, 1));
     if (buffer.shape != ResourceRecord::structuredBuffer)
-        throw LoweringError("Unexpected/unsupported resource shape");
+        throw LoweringError(
+            "Unexpected/unsupported resource shape: only a structured buffer, kind 12, has a counter");
     if (!buffer.counter)
         throw LoweringError("a buffer bound as a root view has no counter");
     const llvm::APInt &step = ConstantOperand(call, 2)->getValue();
@@ -300,13 +301,15 @@ void DXILLoweringPass::EmitGetDimensions(llvm::CallInst *call) {
 void DXILLoweringPass::EmitAtomicBinOp(llvm::CallInst *call) {
     const ResourceRecord &buffer = GetResource(Operand(call, 1));
     if (buffer.shape != ResourceRecord::rawBuffer)
-        throw LoweringError("Unexpected/unsupported resource shape");
+        throw LoweringError(
+            "Unexpected/unsupported resource shape: atomic operations need a buffer of plain bytes, kind 11");
     auto isDefined = [&](unsigned operand) { return !llvm::isa<llvm::UndefValue>(Operand(call, operand)); };
     if (!isDefined(3) || isDefined(4) || isDefined(5))
-        throw LoweringError("Expecting only c0 to be defined");
+        throw LoweringError(
+            "Expecting only c0 to be defined: operand 3 is a place in bytes, 4 and 5 are undef");
     constexpr uint32_t add = 0;
     if (ConstantOperand(call, 2, UINT32_MAX) != add)
-        throw LoweringError("Unsupported operation");
+        throw LoweringError("Unsupported operation: operand 2 can only be 0, an addition");
     llvm::Value *address = ByteAddress(buffer.base, WordOperand(call, 3), builder->getInt32Ty());
     ReplaceResult(call, builder->CreateAtomicRMW(llvm::AtomicRMWInst::Add, address, WordOperand(call, 6), {},
                                                  llvm::AtomicOrdering::SequentiallyConsistent));

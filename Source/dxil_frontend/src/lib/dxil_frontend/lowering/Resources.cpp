@@ -17,10 +17,21 @@ constexpr char pointersFunction[] = "DXILLoweringPass::GetResourcePointers";
 // The DXIL resource classes, by number.
 constexpr RootResourceType resourceTypes[] = {D3D12_RESOURCE_SRV, D3D12_RESOURCE_UAV, D3D12_RESOURCE_CBV};
 
-const ShaderResource &resourceAt(const std::vector<ShaderResource> &resources, uint32_t range) {
-    if (range >= resources.size())
-        throw LoweringError("the shader has no such resource");
-    return resources[range];
+std::string registerName(RootResourceType type, uint32_t shaderRegister) {
+    return "btu"[type] + std::to_string(shaderRegister);
+}
+
+// The place in the list and the register are easily mixed up, so the message has both.
+[[noreturn]] void refusePlace(uint32_t resourceClass, const std::vector<ShaderResource> &resources,
+                              uint32_t place) {
+    constexpr const char *kinds[] = {"buffer to read", "buffer to write", "constant buffer"};
+    std::string message = std::string("the shader has no ") + kinds[resourceClass];
+    for (size_t i = 0; i < resources.size(); ++i) {
+        message += i == 0 ? " at place " + std::to_string(place) + ", only " : ", ";
+        message +=
+            registerName(resourceTypes[resourceClass], resources[i].lowerBound) + " at " + std::to_string(i);
+    }
+    throw LoweringError(message);
 }
 
 const RootBinding *findBinding(const RootTableLayout &layout, RootResourceType type, uint32_t shaderRegister,
@@ -39,12 +50,18 @@ void DXILLoweringPass::HandleResource(llvm::CallInst *call) {
     constexpr char function[] = "DXILLoweringPass::HandleResource";
     const uint32_t resourceClass = ConstantOperand(call, 1, UINT32_MAX);
     const uint32_t range = ConstantOperand(call, 2, UINT32_MAX);
-    if (resourceClass >= std::size(resourceTypes))
-        FailLowering(function, "resourceClass <= 2", "unsupported resource class!");
+    if (resourceClass >= std::size(resourceTypes)) {
+        ReportLowering(function, "resourceClass <= 2", "unsupported resource class!");
+        throw LoweringError(
+            "unsupported resource class! Operand 1 is 0 for a buffer to read, 1 for one to write, "
+            "2 for constants");
+    }
     const EntryPointRecord &entry = EntryPoint.front();
     const std::vector<ShaderResource> *resources[] = {&entry.shaderResourceViews, &entry.unorderedAccessViews,
                                                       &entry.constantBuffers};
-    const ShaderResource &resource = resourceAt(*resources[resourceClass], range);
+    if (range >= resources[resourceClass]->size())
+        refusePlace(resourceClass, *resources[resourceClass], range);
+    const ShaderResource &resource = (*resources[resourceClass])[range];
 
     ResourceRecord record;
     if (resourceClass < 2) {
@@ -68,8 +85,11 @@ ResourcePointers DXILLoweringPass::GetResourcePointers(RootResourceType type, ui
     if (!RootLayout)
         FailLowering(pointersFunction, "RootLayout", "null layout!");
     const RootBinding *binding = findBinding(*RootLayout, type, shaderRegister, space);
-    if (!binding)
-        FailLowering(pointersFunction, "binding", "Root table for this resource not found");
+    if (!binding) {
+        ReportLowering(pointersFunction, "binding", "Root table for this resource not found");
+        throw LoweringError("Root table for this resource not found: " + registerName(type, shaderRegister) +
+                            " in space " + std::to_string(space));
+    }
     switch (binding->m_EntryType) {
     case D3D12_CONSTANT:
         return ConstantPointers(*binding, index);
@@ -114,7 +134,9 @@ ResourcePointers DXILLoweringPass::ViewPointers(const RootBinding &binding, llvm
     if (!constant)
         ReportLowering(pointersFunction, "cstIndex", "root view cannot be indirectly accessed");
     else if (constant->getZExtValue() != binding.m_BaseRegister)
-        FailLowering(pointersFunction, "cstIndex == register", "a root view is a single buffer");
+        FailLowering(pointersFunction, "cstIndex == register",
+                     "the handle asks for register " + std::to_string(constant->getZExtValue()) +
+                         ", and the buffer has register " + std::to_string(binding.m_BaseRegister));
     ResourcePointers pointers;
     pointers.descriptor = RootTableElement(binding, {baseField});
     pointers.base = LoadPointer(pointers.descriptor);
@@ -159,7 +181,9 @@ llvm::Value *DXILLoweringPass::LoadPointer(llvm::Value *address) {
 
 const ResourceRecord &DXILLoweringPass::GetResource(llvm::Value *handle) const {
     auto found = m_resourceMap.find(handle);
-    if (found == m_resourceMap.end())
-        FailLowering("DXILLoweringPass::GetResource", "record", "Resource not found!");
+    if (found == m_resourceMap.end()) {
+        ReportLowering("DXILLoweringPass::GetResource", "record", "Resource not found!");
+        throw LoweringError("Resource not found! A buffer's handle has to come straight from createHandle");
+    }
     return found->second;
 }
