@@ -16,8 +16,8 @@
 
 #include <llvm/ADT/PostOrderIterator.h>
 #include <llvm/IR/Dominators.h>
-#include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
+#include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/PatternMatch.h>
 
 using llvm::Instruction;
@@ -205,6 +205,7 @@ private:
 
     // The condition as a value in front of the read, or the part of it that is known there. Null if none is.
     Value *known(const Condition &condition, llvm::IRBuilder<> &builder, unsigned depth = 0) const {
+        using namespace llvm::PatternMatch;
         const auto isKnown = [&](Value *value) { return comesBefore(value, *builder.GetInsertPoint()); };
         const auto asWanted = [&](Value *value) {
             return condition.isTrue ? value : builder.CreateNot(value);
@@ -214,12 +215,18 @@ private:
         auto *instruction = llvm::cast<Instruction>(condition.value);
         if (llvm::isa<llvm::CmpInst>(instruction) && llvm::all_of(instruction->operands(), isKnown))
             return asWanted(builder.Insert(instruction->clone()));
+
         constexpr unsigned deepest = 8;
-        if (instruction->getOpcode() != (condition.isTrue ? Instruction::And : Instruction::Or) ||
-            depth == deepest)
+        Value *first, *second;
+        if (depth == deepest)
             return nullptr;
-        return both(known({instruction->getOperand(0), condition.isTrue}, builder, depth + 1),
-                    known({instruction->getOperand(1), condition.isTrue}, builder, depth + 1), builder);
+        if (match(instruction, m_Not(m_Value(first))))
+            return known({first, !condition.isTrue}, builder, depth + 1);
+        if (condition.isTrue ? match(instruction, m_LogicalAnd(m_Value(first), m_Value(second)))
+                             : match(instruction, m_LogicalOr(m_Value(first), m_Value(second))))
+            return both(known({first, condition.isTrue}, builder, depth + 1),
+                        known({second, condition.isTrue}, builder, depth + 1), builder);
+        return nullptr;
     }
 
     // The dominator tree alone would number a block anew after each instruction that is put into it.
