@@ -44,6 +44,12 @@ constexpr OperandCount operandCounts[] = {
 
 } // namespace
 
+DxilOpcode OpcodeOf(const llvm::CallInst *call) {
+    const auto *opcode =
+        call->arg_size() > 0 ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(0)) : nullptr;
+    return static_cast<DxilOpcode>(opcode ? opcode->getLimitedValue(UINT32_MAX) : UINT32_MAX);
+}
+
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode) {
     const auto *found = std::ranges::lower_bound(operandCounts, opcode, {}, &OperandCount::last);
     if (found != std::end(operandCounts) && found->first <= opcode && found->count != call->arg_size())

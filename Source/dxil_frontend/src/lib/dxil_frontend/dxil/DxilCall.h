@@ -7,6 +7,9 @@
 #include <llvm/IR/Constants.h>
 #include <llvm/IR/Instructions.h>
 
+// A call without a constant number gets one that no operation has.
+DxilOpcode OpcodeOf(const llvm::CallInst *call);
+
 // Comes first: the functions below and their callers rely on it. Operations that aren't lowered pass.
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode);
 
