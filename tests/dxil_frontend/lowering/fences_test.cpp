@@ -41,6 +41,21 @@ code:
     return barrier && !barrier->use_empty();
 }
 
+// 6 or, in some groups, 3. There some threads of a group go another way, on which they get the value given.
+std::string choice(const std::string &value) {
+    return R"(
+  %isChosen = icmp ugt i32 %group, 1
+  br i1 %isChosen, label %chosen, label %joined
+chosen:
+  %goesOn = icmp ugt i32 %thread, 1
+  br i1 %goesOn, label %detour, label %joined
+detour:
+  br label %joined
+joined:
+  %x = phi i32 [ 6, %code ], [ 3, %chosen ], [ )" +
+           value + ", %detour ]";
+}
+
 TEST(Fences, AreBarriersBehindWhatAllThreadsShare) {
     const struct {
         bool isShared;
@@ -54,6 +69,7 @@ TEST(Fences, AreBarriersBehindWhatAllThreadsShare) {
         {true, "%r = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %in, i32 %group, i32 undef)\n"
                "%x = extractvalue %Words %r, 0"},
         {true, "%p = getelementptr [8 x i32], [8 x i32]* @table, i32 0, i32 %group\n%x = load i32, i32* %p"},
+        {true, choice("3")},
         {true, "store i32 %group, i32* %local\n%x = load i32, i32* %local"},
         {true, "store i32 %group, i32* @static\n%x = load i32, i32* @static"},
 
@@ -70,6 +86,7 @@ TEST(Fences, AreBarriersBehindWhatAllThreadsShare) {
          "%p = getelementptr [8 x i32], [8 x i32]* @table, i32 0, i32 %thread\n%x = load i32, i32* %p"},
         {false, "%p = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 0\n"
                 "%x = load i32, i32 addrspace(3)* %p"},
+        {false, choice("4")},
         {false, "store i32 %thread, i32* %local\n%x = load i32, i32* %local"},
         {false, "store i32 %thread, i32* @static\n%x = load i32, i32* @static"},
         {false, "%x = call i32 @own()"},

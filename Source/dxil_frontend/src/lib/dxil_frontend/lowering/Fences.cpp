@@ -80,19 +80,29 @@ void DXILLoweringPass::LowerFences(llvm::Function &function) {
 // The blocks that some threads of a group may pass more often than others, or not at all.
 //
 // What is computed from a divergent value is divergent too, and so is the way that a branch on it takes, up
-// to where all ways meet again. Behind them, PHIs tell which way a thread came.
+// to where all ways meet again. PHIs then tell which way a thread came.
 llvm::DenseSet<const llvm::BasicBlock *> DXILLoweringPass::FindDivergentBlocks(llvm::Function &function) {
+    llvm::DenseSet<const llvm::BasicBlock *> blocks;
     llvm::DenseSet<const llvm::Instruction *> divergent;
     std::vector<const llvm::Instruction *> pending;
     const auto add = [&](const llvm::Instruction &instruction) {
         if (divergent.insert(&instruction).second)
             pending.push_back(&instruction);
     };
+    const auto addPhis = [&](const llvm::BasicBlock &block) {
+        for (const llvm::PHINode &phi : block.phis()) {
+            llvm::SmallPtrSet<const llvm::Value *, 4> values;
+            for (unsigned i = 0; i < phi.getNumIncomingValues(); ++i)
+                if (blocks.count(&block) || divergent.count(phi.getIncomingBlock(i)->getTerminator()))
+                    values.insert(phi.getIncomingValue(i));
+            if (values.size() > 1)
+                add(phi);
+        }
+    };
     for (const llvm::Instruction &instruction : llvm::instructions(function))
         if (IsDivergenceSource(instruction))
             add(instruction);
 
-    llvm::DenseSet<const llvm::BasicBlock *> blocks;
     const llvm::PostDominatorTree postDominators(function);
     while (!pending.empty()) {
         const llvm::Instruction *next = pending.back();
@@ -103,12 +113,12 @@ llvm::DenseSet<const llvm::BasicBlock *> DXILLoweringPass::FindDivergentBlocks(l
             continue;
         const auto *meeting = postDominators[next->getParent()]->getIDom();
         for (const llvm::BasicBlock *successor : llvm::successors(next->getParent())) {
-            for (const llvm::PHINode &phi : successor->phis())
-                add(phi);
-            for (const auto *node = postDominators[successor]; node != meeting; node = node->getIDom()) {
-                blocks.insert(node->getBlock());
-                add(*node->getBlock()->getTerminator());
-            }
+            for (const auto *node = postDominators[successor]; node != meeting; node = node->getIDom())
+                if (blocks.insert(node->getBlock()).second) {
+                    add(*node->getBlock()->getTerminator());
+                    addPhis(*node->getBlock());
+                }
+            addPhis(*successor);
         }
     }
     return blocks;
