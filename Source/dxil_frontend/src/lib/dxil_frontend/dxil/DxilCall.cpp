@@ -44,10 +44,10 @@ constexpr OperandCount operandCounts[] = {
 
 } // namespace
 
-DxilOpcode OpcodeOf(const llvm::CallInst *call) {
-    const auto *opcode =
-        call->arg_size() > 0 ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(0)) : nullptr;
-    return static_cast<DxilOpcode>(opcode ? opcode->getLimitedValue(UINT32_MAX) : UINT32_MAX);
+uint32_t NumberAt(const llvm::CallInst *call, unsigned index) {
+    const auto *constant =
+        index < call->arg_size() ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(index)) : nullptr;
+    return static_cast<uint32_t>(constant ? constant->getLimitedValue(UINT32_MAX) : UINT32_MAX);
 }
 
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode) {

@@ -11,6 +11,7 @@
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "dxil_frontend/shaping/ShapingPasses.h"
 
+#include <llvm/ADT/SmallPtrSet.h>
 #include <llvm/Analysis/PostDominators.h>
 #include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/CFG.h>
@@ -21,24 +22,16 @@
 
 namespace {
 
-// Operands haven't been checked here. What isn't a constant gives all bits set.
-uint32_t numberAt(const llvm::CallInst *call, unsigned index) {
-    const auto *constant =
-        index < call->arg_size() ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(index)) : nullptr;
-    return constant ? constant->getLimitedValue(UINT32_MAX) : UINT32_MAX;
-}
-
 // Bit 0 of a barrier's mode makes the group's threads wait for one another.
 bool isFence(const llvm::CallInst *call) {
-    return OpcodeOf(call) == DxilOpcode::Barrier && call->arg_size() == 2 && !(numberAt(call, 1) & 1);
+    return OpcodeOf(call) == DxilOpcode::Barrier && call->arg_size() == 2 && !(NumberAt(call, 1) & 1);
 }
 
 bool readsReadOnlyBuffer(const llvm::CallInst *load) {
     constexpr uint32_t shaderResourceView = 0;
-    const auto *handle =
-        load->arg_size() > 1 ? llvm::dyn_cast<llvm::CallInst>(load->getArgOperand(1)) : nullptr;
+    const auto *handle = load->arg_size() > 1 ? llvm::dyn_cast<llvm::CallInst>(Operand(load, 1)) : nullptr;
     return handle && OpcodeOf(handle) == DxilOpcode::CreateHandle &&
-           numberAt(handle, 1) == shaderResourceView;
+           NumberAt(handle, 1) == shaderResourceView;
 }
 
 // A table. The static variables that the shader changes are locals by now.
@@ -89,6 +82,7 @@ llvm::DenseSet<const llvm::BasicBlock *> DXILLoweringPass::FindDivergentBlocks(l
         if (divergent.insert(&instruction).second)
             pending.push_back(&instruction);
     };
+    // Where every way that threads may come by brings the same value, they still share it.
     const auto addPhis = [&](const llvm::BasicBlock &block) {
         for (const llvm::PHINode &phi : block.phis()) {
             llvm::SmallPtrSet<const llvm::Value *, 4> values;
@@ -153,7 +147,7 @@ bool DXILLoweringPass::DependsOnThread(const llvm::CallInst *operation) const {
         return !readsReadOnlyBuffer(operation);
     case ThreadId:
     case ThreadIdInGroup:
-        return numberAt(operation, 1) > 2 || GetGroupSize(numberAt(operation, 1)) != 1;
+        return NumberAt(operation, 1) > 2 || GetGroupSize(NumberAt(operation, 1)) != 1;
     default: // arithmetic doesn't
         return !isFrom(FAbs, Dot4) && !isFrom(BitcastI16toF16, LegacyDoubleToUInt32) &&
                !isFrom(Dot2AddHalf, Dot4AddU8Packed);
