@@ -67,6 +67,12 @@ std::string typeName(const llvm::Type *type) {
 
 } // namespace
 
+uint32_t NumberAt(const llvm::CallInst *call, unsigned index) {
+    const auto *constant =
+        index < call->arg_size() ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(index)) : nullptr;
+    return static_cast<uint32_t>(constant ? constant->getLimitedValue(UINT32_MAX) : UINT32_MAX);
+}
+
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode) {
     const auto *found = std::ranges::lower_bound(operandCounts, opcode, {}, &OperandCount::last);
     if (found != std::end(operandCounts) && found->first <= opcode && found->count != call->arg_size())

@@ -7,6 +7,13 @@
 #include <llvm/IR/Constants.h>
 #include <llvm/IR/Instructions.h>
 
+// A constant operand of a call that may not have it. What isn't there or isn't constant has all bits set.
+uint32_t NumberAt(const llvm::CallInst *call, unsigned index);
+
+inline DxilOpcode OpcodeOf(const llvm::CallInst *call) {
+    return static_cast<DxilOpcode>(NumberAt(call, 0));
+}
+
 // Comes first: the functions below and their callers rely on it. Operations that aren't lowered pass.
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode);
 

@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include <llvm/ADT/DenseMap.h>
+#include <llvm/ADT/DenseSet.h>
 #include <llvm/Pass.h>
 
 // Where a buffer lies, as values of the function that made its handle. What a buffer doesn't have is null.
@@ -71,7 +72,6 @@ private:
     // OperationDispatch.cpp
     void LowerFunction(llvm::Function &function);
     bool IsDxilOpCall(const llvm::CallInst *call);
-    void LowerFences(llvm::Function &function, std::vector<llvm::CallInst *> &pendingCalls);
     void lowerDXILOpInst(llvm::CallInst *call);
     void LowerOperation(llvm::CallInst *call, DxilOpcode opcode);
     void RejectOperation(const llvm::CallInst *call, const char *function, const char *note);
@@ -82,6 +82,12 @@ private:
     void EmitMinPrecXRegLoad(llvm::CallInst *call);
     void EmitMinPrecXRegStore(llvm::CallInst *call);
     llvm::Value *CastToType(llvm::Value *value, llvm::Type *type);
+
+    // Fences.cpp
+    void LowerFences(llvm::Function &function);
+    llvm::DenseSet<const llvm::BasicBlock *> FindDivergentBlocks(llvm::Function &function);
+    bool IsDivergenceSource(const llvm::Instruction &instruction);
+    bool DependsOnThread(const llvm::CallInst *operation) const;
 
     // Resources.cpp
     void HandleResource(llvm::CallInst *call);

@@ -5,7 +5,6 @@
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "dxil_frontend/lowering/FastMath.h"
 #include "dxil_frontend/passes/LoweringReport.h"
-#include "dxil_frontend/shaping/Continuations.h"
 
 #include <algorithm>
 
@@ -20,22 +19,6 @@ bool isBanned(DxilOpcode opcode) {
                                                         {81, 92}, {97, 123}, {135, 136}, {138, 138}};
     return std::ranges::any_of(ranges,
                                [=](auto range) { return range.first <= number && number <= range.second; });
-}
-
-// A call without a constant number gets one that no operation has.
-DxilOpcode opcodeOf(const llvm::CallInst *call) {
-    const auto *opcode =
-        call->arg_size() > 0 ? llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(0)) : nullptr;
-    return static_cast<DxilOpcode>(opcode ? opcode->getLimitedValue(UINT32_MAX) : UINT32_MAX);
-}
-
-// A barrier that only orders memory accesses: bit 0 of its mode makes the group's threads wait for one
-// another.
-bool isFence(const llvm::CallInst *call) {
-    if (opcodeOf(call) != DxilOpcode::Barrier || call->arg_size() != 2)
-        return false;
-    const auto *mode = llvm::dyn_cast<llvm::ConstantInt>(call->getArgOperand(1));
-    return mode && !mode->getValue()[0];
 }
 
 void eraseCalls(const std::vector<llvm::CallInst *> &calls) {
@@ -78,6 +61,7 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     const llvm::AttributeMask outdated = outdatedAttributes();
     function.removeFnAttrs(outdated);
     RestrictFastMath(function);
+    LowerFences(function);
     std::vector<llvm::CallInst *> pendingCalls;
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
         auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
@@ -86,36 +70,17 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
         else if (call)
             call->removeFnAttrs(outdated);
     }
-    LowerFences(function, pendingCalls);
     // A handle's block can stand behind the block that uses it.
     std::ranges::stable_partition(
-        pendingCalls, [](llvm::CallInst *call) { return opcodeOf(call) == DxilOpcode::CreateHandle; });
+        pendingCalls, [](llvm::CallInst *call) { return OpcodeOf(call) == DxilOpcode::CreateHandle; });
     for (llvm::CallInst *call : pendingCalls)
         lowerDXILOpInst(call);
     eraseCalls(pendingCalls);
 }
 
-// Only some threads may come to a fence, or come more often. Where every thread passes it exactly once it
-// stays a barrier, since shaders may rely on that. This comes before all lowering, which can split blocks.
-void DXILLoweringPass::LowerFences(llvm::Function &function, std::vector<llvm::CallInst *> &pendingCalls) {
-    if (llvm::none_of(pendingCalls, isFence))
-        return;
-    llvm::DenseSet<const llvm::BasicBlock *> commonBlocks;
-    if (&function == EntryPoint.front().function)
-        commonBlocks = PlexJit::FindCommonBlocks(function);
-    llvm::erase_if(pendingCalls, [&](llvm::CallInst *call) {
-        if (!isFence(call) || commonBlocks.count(call->getParent()))
-            return false;
-        builder->SetInsertPoint(call);
-        builder->CreateFence(llvm::AtomicOrdering::SequentiallyConsistent);
-        call->eraseFromParent();
-        return true;
-    });
-}
-
 void DXILLoweringPass::lowerDXILOpInst(llvm::CallInst *call) {
     builder->SetInsertPoint(call);
-    const DxilOpcode opcode = opcodeOf(call);
+    const DxilOpcode opcode = OpcodeOf(call);
     try {
         CheckOperandCount(call, opcode);
         LowerOperation(call, opcode);
@@ -187,7 +152,7 @@ void DXILLoweringPass::LowerOperation(llvm::CallInst *call, DxilOpcode opcode) {
 void DXILLoweringPass::RejectOperation(const llvm::CallInst *call, const char *function, const char *note) {
     ReportLowering(function, "", note);
     if (!call->use_empty() || call->mayWriteToMemory())
-        throw LoweringError("operation " + std::to_string(static_cast<uint32_t>(opcodeOf(call))) +
+        throw LoweringError("operation " + std::to_string(static_cast<uint32_t>(OpcodeOf(call))) +
                             " isn't supported");
 }
 

@@ -21,6 +21,7 @@
 
 #include <cstdio>
 
+#include <llvm/ADT/DenseSet.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 
 namespace PlexJit {

@@ -6,6 +6,7 @@
 #include <limits>
 #include <stdexcept>
 
+#include <llvm/ADT/DenseSet.h>
 #include <llvm/ADT/SCCIterator.h>
 #include <llvm/Analysis/PostDominators.h>
 #include <llvm/IR/CFG.h>
@@ -26,15 +27,6 @@ std::vector<llvm::CallInst *> FindBarriers(llvm::Function &function) {
     return barriers;
 }
 
-llvm::DenseSet<const llvm::BasicBlock *> FindCommonBlocks(llvm::Function &function) {
-    llvm::DenseSet<const llvm::BasicBlock *> blocks;
-    const llvm::PostDominatorTree postDominators(function);
-    for (auto part = llvm::scc_begin(&function); !part.isAtEnd(); ++part)
-        if (!part.hasCycle() && postDominators.dominates(part->front(), &function.getEntryBlock()))
-            blocks.insert(part->front());
-    return blocks;
-}
-
 void LimitCopies(Builder &builder, llvm::Function &entry) {
     constexpr size_t mostInOneStretch = 16;
     const std::vector<llvm::CallInst *> barriers = FindBarriers(entry);
@@ -44,14 +36,15 @@ void LimitCopies(Builder &builder, llvm::Function &entry) {
     for (const llvm::CallInst *barrier : barriers)
         ++barriersIn[barrier->getParent()];
 
-    const llvm::DenseSet<const llvm::BasicBlock *> commonBlocks = FindCommonBlocks(entry);
+    const llvm::PostDominatorTree postDominators(entry);
+    llvm::BasicBlock *first = &entry.getEntryBlock();
     size_t inStretch = 0;
     // Loops and the single blocks between them, from the function's end to its start.
     for (auto part = llvm::scc_begin(&entry); !part.isAtEnd(); ++part) {
         llvm::BasicBlock *block = part->front();
         for (const llvm::BasicBlock *member : *part)
             inStretch += barriersIn.lookup(member);
-        if (block == &entry.getEntryBlock() || !commonBlocks.count(block))
+        if (part.hasCycle() || block == first || !postDominators.dominates(block, first))
             continue;
         if (barriersIn.count(block)) {
             inStretch = 0;

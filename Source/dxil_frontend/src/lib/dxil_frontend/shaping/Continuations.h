@@ -10,7 +10,6 @@
 #include <map>
 
 #include <llvm/ADT/DenseMap.h>
-#include <llvm/ADT/DenseSet.h>
 #include <llvm/ADT/STLFunctionalExtras.h>
 
 namespace PlexJit {
@@ -51,9 +50,6 @@ private:
     // Entry blocks of the later continuations, with their places in all_.
     llvm::DenseMap<const llvm::BasicBlock *, size_t> startsAt_;
 };
-
-// The blocks that every thread passes exactly once, whatever the conditions of the branches.
-llvm::DenseSet<const llvm::BasicBlock *> FindCommonBlocks(llvm::Function &function);
 
 // The function's barriers in the order of its instructions.
 std::vector<llvm::CallInst *> FindBarriers(llvm::Function &function);
