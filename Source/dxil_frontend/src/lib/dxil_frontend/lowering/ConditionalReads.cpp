@@ -37,12 +37,8 @@ const Alternatives always = {{}};
 
 std::optional<DxilOpcode> operationOf(const Instruction &instruction) {
     const auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
-    if (!call || call->arg_empty() || !call->getCalledFunction() ||
-        !call->getCalledFunction()->getName().startswith("dx.op"))
-        return std::nullopt;
-    const auto *number = llvm::dyn_cast<llvm::ConstantInt>(Operand(call, 0));
-    return number ? std::optional(static_cast<DxilOpcode>(number->getLimitedValue(UINT32_MAX)))
-                  : std::nullopt;
+    const llvm::Function *callee = call ? call->getCalledFunction() : nullptr;
+    return callee && callee->getName().startswith("dx.op") ? std::optional(OpcodeOf(call)) : std::nullopt;
 }
 
 bool readsConstants(std::optional<DxilOpcode> operation) {
