@@ -1,6 +1,7 @@
 #include "standins/codegen/codegen.h"
 
 #include "dxil_common/SmallElements.h"
+#include "standins/codegen/loop_guards.h"
 #include "standins/codegen/names.h"
 
 #include <llvm/IR/InstIterator.h>
@@ -53,6 +54,8 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     llvm::CGSCCAnalysisManager calls;
     llvm::ModuleAnalysisManager modules;
     llvm::PassBuilder builder(&machine, {}, {}, &callbacks);
+    builder.registerVectorizerStartEPCallback(
+        [](llvm::FunctionPassManager &passes, llvm::OptimizationLevel) { passes.addPass(LoopGuards()); });
     builder.registerModuleAnalyses(modules);
     builder.registerCGSCCAnalyses(calls);
     builder.registerFunctionAnalyses(functions);
