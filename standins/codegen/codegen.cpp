@@ -13,6 +13,7 @@
 #include <llvm/Passes/PassBuilder.h>
 #include <llvm/Support/TargetSelect.h>
 #include <llvm/Target/TargetMachine.h>
+#include <llvm/Transforms/Utils/LoopSimplify.h>
 
 #include <memory>
 #include <stdexcept>
@@ -54,8 +55,10 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     llvm::CGSCCAnalysisManager calls;
     llvm::ModuleAnalysisManager modules;
     llvm::PassBuilder builder(&machine, {}, {}, &callbacks);
-    builder.registerVectorizerStartEPCallback(
-        [](llvm::FunctionPassManager &passes, llvm::OptimizationLevel) { passes.addPass(LoopGuards()); });
+    builder.registerVectorizerStartEPCallback([](llvm::FunctionPassManager &passes, llvm::OptimizationLevel) {
+        passes.addPass(llvm::LoopSimplifyPass());
+        passes.addPass(LoopGuards());
+    });
     builder.registerModuleAnalyses(modules);
     builder.registerCGSCCAnalyses(calls);
     builder.registerFunctionAnalyses(functions);

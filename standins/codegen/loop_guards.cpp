@@ -7,16 +7,14 @@
 #include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/Instructions.h>
 
+#include <vector>
+
 namespace codegen {
 
 namespace {
 
-void freeze(llvm::Use &use, llvm::Instruction *before) {
-    use.set(new llvm::FreezeInst(use, "", before));
-}
-
-// Whether the value counts evenly only if a narrower number doesn't wrap, and the check for that is the wrong
-// one.
+// Whether the value counts in even steps only as long as a narrower number doesn't wrap, and LLVM's check for
+// that is the wrong one.
 bool isCheckedWrongly(llvm::Value *value, const llvm::Loop &loop, llvm::ScalarEvolution &evolution) {
     llvm::SmallPtrSet<const llvm::SCEVPredicate *, 4> assumptions;
     if (!evolution.isSCEVable(value->getType()) ||
@@ -36,7 +34,7 @@ bool guard(llvm::Loop &loop, llvm::ScalarEvolution &evolution) {
     llvm::BasicBlock *before = loop.getLoopPreheader(), *latch = loop.getLoopLatch();
     if (!before || !latch)
         return false;
-    std::vector<std::pair<llvm::Use *, llvm::Instruction *>> found;
+    std::vector<std::pair<llvm::Use *, llvm::Instruction *>> found; // and where to freeze it
     for (llvm::PHINode &phi : loop.getHeader()->phis()) {
         llvm::Use &first = phi.getOperandUse(phi.getBasicBlockIndex(before));
         llvm::Use &next = phi.getOperandUse(phi.getBasicBlockIndex(latch));
@@ -54,7 +52,7 @@ bool guard(llvm::Loop &loop, llvm::ScalarEvolution &evolution) {
                         found.emplace_back(&index, address);
     // Only now, since the analysis doesn't see the changes.
     for (const auto &[use, place] : found)
-        freeze(*use, place);
+        use->set(new llvm::FreezeInst(*use, "", place));
     return !found.empty();
 }
 

@@ -5,18 +5,20 @@
 
 namespace codegen {
 
-// Comes right before the vectoriser and holds, by `freeze`, what that misjudges:
+// Stands right before the vectoriser, needs loops in LLVM's simple form, and freezes what the vectoriser
+// would misjudge:
 //
-//   found = phi [undef, before], [next, loop]        found = phi [freeze(undef), before], [next, loop]
-//   next = select(k == wanted, value, found)         (the same)
+//   found = phi [undef, before], [next, loop]    becomes    found = phi [freeze undef, before], [next, loop]
+//   next = select k == wanted, value, found                 next = select k == wanted, value, found
 //
-// Something counts as found if the result differs from the first value. An undefined one can differ from
-// itself.
+// The vectoriser takes something for found if the result differs from the first value. An undefined one can
+// differ from itself.
 //
-//   table[3 * k & 15]                                table[freeze(3 * k & 15)]
+//   table[3 * k & 15]                            becomes    table[freeze(3 * k & 15)]
 //
-// A loop that is short enough for an index not to wrap reads the table as if it didn't. But where an index
-// starts at 0, the check of the loop's length takes every step for 1. So these read element by element.
+// The vectoriser reads as if the index never wrapped, and leaves loops with too many rounds for that as they
+// are. But where the index starts at 0, it takes each step for 1. A variable that wraps, `j = (j & 255) + 3`,
+// is misjudged alike.
 struct LoopGuards : llvm::PassInfoMixin<LoopGuards> {
     llvm::PreservedAnalyses run(llvm::Function &function, llvm::FunctionAnalysisManager &analyses);
 };
