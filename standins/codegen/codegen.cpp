@@ -1,6 +1,7 @@
 #include "standins/codegen/codegen.h"
 
 #include "dxil_common/SmallElements.h"
+#include "standins/codegen/loop_guards.h"
 #include "standins/codegen/names.h"
 
 #include <llvm/IR/InstIterator.h>
@@ -12,6 +13,7 @@
 #include <llvm/Passes/PassBuilder.h>
 #include <llvm/Support/TargetSelect.h>
 #include <llvm/Target/TargetMachine.h>
+#include <llvm/Transforms/Utils/LoopSimplify.h>
 
 #include <memory>
 #include <stdexcept>
@@ -53,6 +55,10 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     llvm::CGSCCAnalysisManager calls;
     llvm::ModuleAnalysisManager modules;
     llvm::PassBuilder builder(&machine, {}, {}, &callbacks);
+    builder.registerVectorizerStartEPCallback([](llvm::FunctionPassManager &passes, llvm::OptimizationLevel) {
+        passes.addPass(llvm::LoopSimplifyPass());
+        passes.addPass(LoopGuards());
+    });
     builder.registerModuleAnalyses(modules);
     builder.registerCGSCCAnalyses(calls);
     builder.registerFunctionAnalyses(functions);

@@ -10,6 +10,8 @@
 #include <llvm/Transforms/Scalar/GVN.h>
 #include <llvm/Transforms/Utils.h>
 
+#include <algorithm>
+#include <array>
 #include <functional>
 #include <random>
 
@@ -25,6 +27,7 @@ public:
             defineHelper();
         ir_.SetInsertPoint(llvm::BasicBlock::Create(module_.getContext(), "", function_));
         declareVariables();
+        makeTable();
         exit_ = newBlock();
         statements(4 + pick(5), 0, true);
         ir_.CreateBr(exit_);
@@ -100,6 +103,15 @@ private:
             ir_.CreateStore(ir_.CreateXor(thread_, index), element(ir_.getInt32(index)));
     }
 
+    // Of odd numbers, so that a long product doesn't become 0.
+    void makeTable() {
+        std::array<uint32_t, 256> numbers;
+        std::ranges::generate(numbers, [&] { return 2 * pick(1000) + 1; });
+        llvm::Constant *content = llvm::ConstantDataArray::get(module_.getContext(), numbers);
+        table_ = new llvm::GlobalVariable(module_, content->getType(), true,
+                                          llvm::GlobalValue::InternalLinkage, content, "table");
+    }
+
     llvm::Value *element(llvm::Value *index) {
         index = ir_.CreateURem(index, ir_.getInt32(5));
         return ir_.CreateGEP(local_->getAllocatedType(), local_, {ir_.getInt32(0), index});
@@ -155,7 +167,7 @@ private:
 
     // `together`: all threads of the group come by here, so there may be barriers.
     void statement(uint32_t depth, bool together) {
-        const uint32_t kind = pick(depth < 4 ? 16 : 9);
+        const uint32_t kind = pick(depth < 4 ? 18 : 9);
         if (kind < 3)
             assign();
         else if (kind < 4)
@@ -174,8 +186,10 @@ private:
             loop(depth, together);
         else if (kind < 15 && together)
             stateMachine(depth);
-        else if (together && depth > 0)
+        else if (kind < 16 && together && depth > 0)
             leaveIf(exit_);
+        else if (kind >= 16)
+            longLoop();
     }
 
     void assign() {
@@ -263,6 +277,53 @@ private:
         ir_.SetInsertPoint(behind);
     }
 
+    // Up to some hundred rounds, as a vectoriser takes them, in a counter of any width that goes up or down:
+    // a search, and sums over a table that repeats.
+    void longLoop() {
+        llvm::Type *type = ir_.getIntNTy(8u << pick(4));
+        const auto number = [&](uint32_t value) { return llvm::ConstantInt::get(type, value); };
+        const uint32_t step = 1 + pick(4), most = type->isIntegerTy(8) ? 240 / step : 250;
+        const bool up = pick(4) > 0;
+        llvm::Value *first = number(pick(2) * pick(8) + (up ? 0 : most * step));
+        const auto after = [&](llvm::Value *rounds) {
+            llvm::Value *distance = ir_.CreateMul(ir_.CreateZExtOrTrunc(rounds, type), number(step));
+            return up ? ir_.CreateAdd(first, distance) : ir_.CreateSub(first, distance);
+        };
+        llvm::Value *rounds = ir_.getInt32(most);
+        if (pick(2))
+            rounds = ir_.CreateAdd(ir_.CreateURem(varyingValue(), rounds), ir_.getInt32(1));
+        llvm::Value *last = after(rounds);
+        // It is found, or the result wouldn't be defined.
+        llvm::Value *wanted = after(ir_.CreateURem(varyingValue(), rounds));
+        llvm::Value *value = varyingValue();
+
+        llvm::BasicBlock *before = ir_.GetInsertBlock(), *body = newBlock(), *behind = newBlock();
+        ir_.CreateBr(body);
+        ir_.SetInsertPoint(body);
+        llvm::PHINode *counter = ir_.CreatePHI(type, 2), *found = ir_.CreatePHI(value->getType(), 2);
+        counter->addIncoming(first, before);
+        found->addIncoming(llvm::UndefValue::get(value->getType()), before);
+        llvm::Value *result = ir_.CreateSelect(ir_.CreateICmpEQ(counter, wanted), value, found);
+        found->addIncoming(result, body);
+        const auto read = [&] {
+            llvm::Value *index = ir_.CreateAnd(toInt(counter), (64u << pick(3)) - 1);
+            return ir_.CreateLoad(ir_.getInt32Ty(),
+                                  ir_.CreateGEP(table_->getValueType(), table_, {ir_.getInt32(0), index}));
+        };
+        for (uint32_t sums = 1 + pick(2); sums > 0; --sums) {
+            Variable variable = varying_[pick(5)];
+            llvm::Value *old = get(variable);
+            llvm::Value *sum = combine(old, ir_.CreateZExtOrTrunc(read(), old->getType()));
+            ir_.CreateStore(pick(2) ? sum : ir_.CreateSelect(ir_.CreateICmpULT(read(), value), sum, old),
+                            variable);
+        }
+        llvm::Value *next = ir_.CreateAdd(counter, up ? number(step) : ir_.CreateNeg(number(step)));
+        counter->addIncoming(next, body);
+        ir_.CreateCondBr(up ? ir_.CreateICmpULT(next, last) : ir_.CreateICmpUGT(next, last), body, behind);
+        ir_.SetInsertPoint(behind);
+        ir_.CreateStore(result, varying_[pick(2)]);
+    }
+
     // States that lead to one another in any order: jump threading makes loops with several entries of it.
     void stateMachine(uint32_t depth) {
         const uint32_t states = 2 + pick(3);
@@ -320,6 +381,7 @@ private:
     std::vector<llvm::Function *> helpers_;
     std::vector<Variable> uniform_, varying_;
     Variable fuel_, real_, vector_, local_;
+    llvm::GlobalVariable *table_ = nullptr;
     llvm::Value *thread_ = nullptr;
     llvm::Value *group_ = nullptr;
     llvm::BasicBlock *exit_ = nullptr;
