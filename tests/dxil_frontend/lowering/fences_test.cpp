@@ -141,4 +141,20 @@ behind:
             << leaves << "; " << skips;
 }
 
+// Passes before this one leave a switch that names all values without a default.
+TEST(Fences, AreBarriersBehindASwitch) {
+    EXPECT_TRUE(isBarrier(R"(
+  %case = and i32 %thread, 1
+  switch i32 %case, label %none [ i32 0, label %even
+                                  i32 1, label %fence ]
+even:
+  br label %fence
+none:
+  unreachable
+fence:
+  %x = phi i32 [ 1, %code ], [ 2, %even ]
+  call void @dx.op.barrier(i32 80, i32 8)
+)"));
+}
+
 } // namespace

@@ -3,17 +3,17 @@
 
 ; RUN: run_shaders %s | FileCheck %s --match-full-lines --strict-whitespace --implicit-check-not={{.}}
 ;      CHECK:u0 chosen: 7 100 50 33 25 20 16 14 12 11 10 9 8 7 7 6
-; CHECK-NEXT:u1 words: 4294967295 4294967295 4294967295 4294967295 2147483648 0 2147483648 0 4294967295 4294967295 14 2 4294967282 4294967294 0 0
+; CHECK-NEXT:u1 words: 4294967295 4294967295 4294967295 4294967295 2147483648 0 2147483648 0 4294967295 4294967295 14 2 4294967282 4294967294 3 0
 ; CHECK-NEXT:u2 others: 4294967295 4294967295 4294967295 4294967295 2147483648 0 4294934528 0 0 0 0 0 0 0 0 0
 
 ;   StructuredBuffer<int> counts;  // 0, 1, 2, ...
 ;   [numthreads(16, 1, 1)] void main(uint t : SV_GroupIndex) {
 ;       chosen[t] = t != 0 ? 100 / t : 7;
-;       int zero = counts[0], minusOne = zero - 1, smallest = 0x80000000, hundred = 100;
+;       int unset, zero = counts[0], minusOne = zero - 1, smallest = 0x80000000, hundred = 100;
 ;       words = { 100u / zero, 100u % zero, hundred / zero, hundred % zero,
 ;                 smallest / minusOne, smallest % minusOne, smallest / -1, smallest % -1,
 ;                 udiv(100, zero).quotient, udiv(100, zero).remainder, hundred / 7, hundred % 7,
-;                 -hundred / 7, -hundred % 7, 0, 0 };
+;                 -hundred / 7, -hundred % 7, zero ? 100 / unset : 3, 0 };
 ;       others = { int64_t(100) / zero, int64_t(100) % zero, int16_t(100) / zero, int16_t(100) % zero,
 ;                  INT64_MIN / minusOne >> 32, INT64_MIN % minusOne, INT16_MIN / minusOne, INT16_MIN % minusOne };
 ;   }
@@ -62,7 +62,10 @@ define void @main() {
   call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %words, i32 32, i32 undef, i32 %9, i32 %10, i32 %11, i32 %12, i8 15)
   %13 = sdiv i32 %minusHundred, 7
   %14 = srem i32 %minusHundred, 7
-  call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %words, i32 48, i32 undef, i32 %13, i32 %14, i32 0, i32 0, i8 15)
+  %isSet = icmp ne i32 %zero, 0
+  %ofUnset = sdiv i32 100, undef
+  %three = select i1 %isSet, i32 %ofUnset, i32 3
+  call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %words, i32 48, i32 undef, i32 %13, i32 %14, i32 %three, i32 0, i8 15)
 
   %zero64 = sext i32 %zero to i64
   %minusOne64 = sext i32 %minusOne to i64

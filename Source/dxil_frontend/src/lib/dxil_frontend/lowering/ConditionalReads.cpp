@@ -35,6 +35,26 @@ struct Condition {
 using Alternatives = std::vector<std::vector<Condition>>;
 const Alternatives always = {{}};
 
+void addAlternative(Alternatives &alternatives, std::vector<Condition> conditions) {
+    const auto isPartOf = [](const std::vector<Condition> &part, const std::vector<Condition> &whole) {
+        return llvm::all_of(part, [&](const Condition &one) { return llvm::is_contained(whole, one); });
+    };
+    if (llvm::any_of(alternatives, [&](const auto &known) { return isPartOf(known, conditions); }))
+        return;
+    llvm::erase_if(alternatives, [&](const auto &known) { return isPartOf(conditions, known); });
+    alternatives.push_back(std::move(conditions));
+
+    // Of too many, what they share is kept, so that a long shader takes no longer.
+    constexpr size_t most = 8;
+    if (alternatives.size() <= most && alternatives.back().size() <= most)
+        return;
+    std::vector<Condition> shared = alternatives.back();
+    for (const std::vector<Condition> &other : alternatives)
+        llvm::erase_if(shared, [&](const Condition &one) { return !llvm::is_contained(other, one); });
+    shared.erase(shared.begin(), shared.end() - std::min(shared.size(), most));
+    alternatives = {shared};
+}
+
 std::optional<DxilOpcode> operationOf(const Instruction &instruction) {
     const auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
     const llvm::Function *callee = call ? call->getCalledFunction() : nullptr;
@@ -125,7 +145,6 @@ public:
 
 private:
     Alternatives whereCounts(const Instruction &value) const {
-        constexpr size_t most = 8; // of either, so that a long shader takes no longer
         Alternatives result;
         for (const llvm::Use &use : value.uses()) {
             const auto *user = llvm::cast<Instruction>(use.getUser());
@@ -134,13 +153,12 @@ private:
             const std::optional<Condition> condition = conditionOf(use);
             const auto found = sometimes_.find(user);
             for (std::vector<Condition> conditions : found == sometimes_.end() ? always : found->second) {
-                if (condition && conditions.size() < most && !llvm::is_contained(conditions, *condition))
+                if (condition && !llvm::is_contained(conditions, *condition))
                     conditions.push_back(*condition);
-                if (conditions.empty() || result.size() == most)
-                    return always;
-                if (!llvm::is_contained(result, conditions))
-                    result.push_back(std::move(conditions));
+                addAlternative(result, std::move(conditions));
             }
+            if (result == always)
+                break;
         }
         return result;
     }

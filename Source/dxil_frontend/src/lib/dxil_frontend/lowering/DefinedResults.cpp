@@ -47,6 +47,16 @@ void freezeResult(Instruction &instruction) {
     instruction.replaceUsesWithIf(frozen, [=](const llvm::Use &use) { return use.getUser() != frozen; });
 }
 
+// A variable that has no value yet is 0. To LLVM it may be another number each time that it is read, even in
+// a test and in the division that it guards.
+void defineOperands(Instruction &instruction) {
+    if (llvm::isa<llvm::CallBase, llvm::InsertValueInst>(instruction))
+        return; // in these it says that there is no such operand
+    for (llvm::Use &operand : instruction.operands())
+        if (llvm::isa<llvm::UndefValue>(operand))
+            operand = Constant::getNullValue(operand->getType());
+}
+
 } // namespace
 
 Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation, Value *dividend,
@@ -72,6 +82,7 @@ Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation
 void DefineResults(llvm::Function &function) {
     const llvm::DataLayout &layout = function.getParent()->getDataLayout();
     for (Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
+        defineOperands(instruction);
         switch (instruction.getOpcode()) {
         case Instruction::UDiv:
         case Instruction::SDiv:
@@ -87,6 +98,11 @@ void DefineResults(llvm::Function &function) {
         case Instruction::FPToUI:
         case Instruction::FPToSI:
             freezeResult(instruction);
+            break;
+        case Instruction::Alloca:
+            if (llvm::Type *type = llvm::cast<llvm::AllocaInst>(instruction).getAllocatedType();
+                type->isSingleValueType())
+                (new llvm::StoreInst(Constant::getNullValue(type), &instruction, instruction.getNextNode()));
             break;
         case Instruction::Load:
             if (HasVariableIndex(instruction.getOperand(0)))

@@ -40,6 +40,21 @@ bool isUnchanging(const llvm::Value *memory) {
     return global && global->getAddressSpace() == 0 && global->hasDefinitiveInitializer();
 }
 
+// The default of a switch that names all values leads nowhere. It would look like another end of the shader.
+void useAllDefaults(llvm::Function &function) {
+    for (llvm::BasicBlock &block : function) {
+        auto *choice = llvm::dyn_cast<llvm::SwitchInst>(block.getTerminator());
+        if (!choice || choice->getNumCases() == 0 ||
+            !llvm::isa<llvm::UnreachableInst>(choice->getDefaultDest()->getFirstNonPHIOrDbg()))
+            continue;
+        choice->getDefaultDest()->removePredecessor(&block);
+        llvm::BasicBlock *taken = choice->case_begin()->getCaseSuccessor();
+        for (llvm::PHINode &phi : taken->phis())
+            phi.addIncoming(phi.getIncomingValueForBlock(&block), &block);
+        choice->setDefaultDest(taken);
+    }
+}
+
 } // namespace
 
 void DXILLoweringPass::LowerFences(llvm::Function &function) {
@@ -59,6 +74,7 @@ void DXILLoweringPass::LowerFences(llvm::Function &function) {
         passes.add(PlexJit::createStaticVariablesPass(&function));
         passes.add(llvm::createSROAPass());
         passes.run(*module);
+        useAllDefaults(function);
         divergentBlocks = FindDivergentBlocks(function);
     }
     for (llvm::CallInst *fence : fences) {
