@@ -74,13 +74,14 @@ TEST(PatchTable, NamesEveryAddressOfTheImage) {
     EXPECT_EQ(entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))[2].src0_handle, 0u);
 }
 
+// Whatever was in the buffer and whatever the parser built before.
 TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
-    const uint64_t input = 0x50000000;
-    const uint64_t output = 0x60000000;
+    const uint64_t input = 0x5000000000;
+    const uint64_t output = 0x6000000000;
     bp_buffer_info_t info = {};
-    info.constants = 0x20000000;
-    info.scratch = 0x30000000;
-    info.inference = 0x10000000;
+    info.constants = 0x2000000000;
+    info.scratch = 0x7000000000;
+    info.inference = 0x1000000000;
     info.inputs = &input;
     info.outputs = &output;
     info.kernel_data = 0x40000000;
@@ -93,17 +94,29 @@ TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
           with(kernelNetwork,
                "perf_packet_out.locale: None, kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
                "data_window: {locale: AbsoluteAddr, data_offset: 0x12345400}, "
-               "stacks.1: {locale: VPU_DDR_Heap}")}) {
+               "stacks.1: {locale: VPU_DDR_Heap}"),
+          // Transfers far behind the start of buffers of 3 GiB.
+          with(kernelNetwork, "perf_packet_out.locale: None, memory_sizes.0.size: 3221225472, "
+                              "net_input.0.strides: [1, 3221225472, 1], "
+                              "net_output.0.strides: [1, 3221225472, 1], "
+                              "content.2.task: {src: {data: {data_index: 0x80000000}}, "
+                              "dst: {data: {data_index: 0x90000000}}}, "
+                              "content.4.task.dst: {data: {data_index: 0xBFFFFFF0}}")}) {
         const Parser parser(blobOf(text), BP_FLAG_JRP);
         const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
-        Buffer image = parser.filled(BP_BUFFER_INFERENCE);
-        EXPECT_NE(std::memcmp(image.data(), expected.data(), image.size()), 0);
-        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))) {
-            const uint64_t address = entry.src0_handle + entry.src0_offset;
-            if (entry.op == bp::JRP::patch_op_none)
-                std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
+        const auto entryCount = parser.size(BP_BUFFER_PATCH_TABLE);
+        Buffer image(expected.size(), 0xEE);
+        for (const uint32_t kind : {BP_BUFFER_INFERENCE, BP_BUFFER_INFERENCE_UNCHECKED}) {
+            ASSERT_EQ(parser.fill(kind, nullptr, image), BP_RESULT_SUCCESS);
+            EXPECT_NE(std::memcmp(image.data(), expected.data(), image.size()), 0);
+            EXPECT_EQ(parser.size(BP_BUFFER_PATCH_TABLE), entryCount);
+            for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))) {
+                const uint64_t address = entry.src0_handle + entry.src0_offset;
+                if (entry.op == bp::JRP::patch_op_none)
+                    std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
+            }
+            EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
         }
-        EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
     }
 }
 
