@@ -149,7 +149,8 @@ TEST(Merge, KernelsMoveWithTheirData) {
         with(kernelNetwork,
              "number: 2, stacks.2: {locale: GFEmbeddedKernel}, stacks.3: {locale: GFEmbeddedKernel}"));
     bp_merge_item_t get = item.get();
-    get.input_arg_patches = get.output_arg_patches = 1;
+    get.input_arg_patches = 2;
+    get.output_arg_patches = 1;
     const Merged merged({get, get});
     ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
     EXPECT_EQ(merged.sizes[2], 8192u);
@@ -165,9 +166,9 @@ TEST(Merge, KernelsMoveWithTheirData) {
     for (size_t i = 0; i < merged.sizes[1] / 64; i++)
         if (merged.patch(i).op == bp::JRP::patch_op_kernel_args)
             arguments.push_back(merged.patch(i));
-    ASSERT_EQ(arguments.size(), 4u);
+    ASSERT_EQ(arguments.size(), 6u);
     EXPECT_EQ(arguments[0].dst_offset, 3200 + 8);
-    EXPECT_EQ(arguments[3].dst_offset, 4096 + 3200 + 8 + 36);
+    EXPECT_EQ(arguments[5].dst_offset, 4096 + 3200 + 8 + 2 * 36);
 
     bp_merge_item_t without = get;
     without.kernel_data = nullptr;
@@ -175,7 +176,7 @@ TEST(Merge, KernelsMoveWithTheirData) {
     EXPECT_EQ(Bytes(cleared.kernelData.data(), cleared.kernelData.data() + item.kernelDataSize),
               Bytes(item.kernelDataSize));
 
-    get.output_arg_patches = 2; // the item has only two such entries in all
+    get.output_arg_patches = 2; // the item has only three such entries in all
     EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
 }
 
@@ -368,17 +369,18 @@ TEST(Merge, UnlikeNetworksKeepTheirOwnAddresses) {
                  "content.5.task.src: {locale: GFEmbeddedKernel, locale_index: [3]}")};
     constexpr uint64_t inference = 0x1000000000;
     constexpr uint64_t kernelData = 0x40000000;
-    uint64_t addresses[3][2];
+    uint64_t addresses[3][3];
     std::vector<std::unique_ptr<Item>> items;
     std::vector<bp_merge_item_t> records;
     for (uint64_t k = 0; k < 3; k++) {
         addresses[k][0] = 0x50000000 + (k << 20);
-        addresses[k][1] = 0x60000000 + (k << 20);
+        addresses[k][1] = 0x58000000 + (k << 20);
+        addresses[k][2] = 0x60000000 + (k << 20);
         bp_buffer_info_t info = {};
         info.constants = 0x20000000 + (k << 20);
         info.scratch = 0x30000000 + (k << 20);
         info.inputs = &addresses[k][0];
-        info.outputs = &addresses[k][1];
+        info.outputs = &addresses[k][2];
         info.kernel_data = 0x70000000 + (k << 20); // is replaced
         items.push_back(
             std::make_unique<Item>(networks[k], BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS, info));
@@ -410,16 +412,19 @@ TEST(Merge, UnlikeNetworksKeepTheirOwnAddresses) {
 TEST(Merge, KernelsOfNetworksWithOneSlice) {
     const Item item(kernelNetwork);
     bp_merge_item_t get = item.get();
-    get.input_arg_patches = get.output_arg_patches = 2;
+    get.input_arg_patches = 4;
+    get.output_arg_patches = 2;
     const Merged merged({get, get});
     ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
     std::vector<int64_t> places;
     for (size_t i = 0; i < merged.sizes[1] / 64; i++)
         if (merged.patch(i).op == bp::JRP::patch_op_kernel_args)
             places.push_back(merged.patch(i).dst_offset);
-    const int64_t first = 3200 + 8;
-    EXPECT_EQ(places, (std::vector<int64_t>{first, first, first + 36, first + 36, first + 4096, first + 4096,
-                                            first + 4132, first + 4132}));
+    std::vector<int64_t> expected;
+    for (const int64_t item : {0, 4096})
+        for (const int64_t tensor : {0, 1, 0, 1, 2, 2})
+            expected.push_back(item + 3200 + 8 + tensor * 36);
+    EXPECT_EQ(places, expected);
 }
 
 TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
