@@ -68,11 +68,13 @@ struct Merged {
         result = bpParserMergeInferences(items.data(), items.size(), &output);
         EXPECT_TRUE(image.guardsHold() && patches.guardsHold() && kernelData.guardsHold());
     }
-    // What the caller does, with the handles for addresses.
+    // What the caller does with the image, if the handles are addresses.
     void applyPatches() {
         for (size_t i = 0; i < patches.size() / 64; i++) {
-            const uint64_t address = patch(i).src0_handle + patch(i).src0_offset;
-            std::memcpy(image.data() + patch(i).dst_offset, &address, patch(i).size);
+            const AddressPatchEntry entry = patch(i);
+            const uint64_t address = entry.src0_handle + entry.src0_offset;
+            if (entry.op == bp::JRP::patch_op_none)
+                std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
         }
     }
     template <typename Record>
@@ -213,8 +215,8 @@ std::vector<Record> recordsOf(const Buffer &image, const nn::ArrayReference &arr
 }
 
 // The image of up to eight networks as it has to be on the device: each network's records are those of an
-// image of its own, built for its part of the merged kernel data. Only barriers, places in the firmware's
-// rings and the second engine differ.
+// image of its own, built for its part of the merged kernel data. Only the barriers and the places in the
+// firmware's rings differ, and the second engine has nothing to do.
 class RightImage {
 public:
     // The handles of the item are addresses.
