@@ -296,6 +296,8 @@ TEST_F(Transfer, StaysInItsBuffers) {
     EXPECT_EQ(result(attributes(32, 8, -16)), bad); // goes below the start
     EXPECT_EQ(result(attributes(32, 8, -16), "48"), 0u);
     EXPECT_EQ(result(attributes(32, 8, -16), "47"), bad);
+    EXPECT_EQ(result(attributes(17, 8, -16), "32"), 0u);
+    EXPECT_EQ(result(attributes(17, 8, -16), "31"), bad);
     EXPECT_EQ(createResult(network(contiguous, contiguous, attributes(8, 8, 8, 0, 8))), bad);
 }
 

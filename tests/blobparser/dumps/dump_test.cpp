@@ -83,6 +83,11 @@ TEST_F(Dump, AfterABuildItExplainsAddresses) {
                 {"            .src (input index)            : 1, offset:0",
                  "            .dst (scratch offset)      : 0x40",
                  "            .dst                       : 0x0", "        .act_kernel_invocations[_0]: "});
+
+    const uint64_t output = 0x6000;
+    info.outputs = &output;
+    parser.filled(BP_BUFFER_INFERENCE, &info);
+    expectLines(takeFile("dump.txt"), {"            .dst   (ouput index)       : 0, offset:0"});
 }
 
 TEST_F(Dump, KernelData) {

@@ -14,6 +14,7 @@ bp_buffer_info_t addresses() {
     bp_buffer_info_t info = {};
     info.constants = 0x20000000;
     info.scratch = 0x30000000;
+    info.inference = 0x10000000;
     info.kernel_data = 0x40000000;
     info.inputs = inputs;
     info.outputs = &output;
@@ -201,14 +202,18 @@ TEST(Kernels, DataAtFixedPlaces) {
 }
 
 TEST(Kernels, AFailedBuildLeavesNoTrace) {
-    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
+    const Parser parser(
+        blobOf(with(kernelNetwork, "data_window: {locale: AbsoluteAddr, data_offset: 0x12345400}")),
+        BP_FLAG_JRP);
     bp_buffer_info_t info = addresses();
     const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
-    info.kernel_data += 16; // kernels need windows of 1024 bytes
+    info.kernel_data += 16; // code needs windows of 1024 bytes
     Buffer image(expected.size());
     EXPECT_EQ(parser.fill(BP_BUFFER_INFERENCE, &info, image), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
     EXPECT_EQ(image.at<nn::ActKernelRange>(0x900).text_window_base, 0x40000800u);
     EXPECT_EQ(image.at<nn::ActKernelRange>(0x900).kernel_entry, 0x1D000020u);
+    EXPECT_EQ(image.at<nn::MappedInference>(384).vqxRtConfigs_.act_rt_window_base, 0x40000400u);
+    EXPECT_EQ(image.at<nn::MappedInference>(384).vqxRtConfigs_.runtime_entry, 0x1C000050u);
     info.kernel_data -= 16;
     EXPECT_EQ(parser.fill(BP_BUFFER_INFERENCE, &info, image), BP_RESULT_SUCCESS);
     EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
@@ -283,6 +288,8 @@ TEST(Kernels, WrongReferences) {
           "ProfilingOutput, locale_index: [2]", "GraphFile", "GFEmbeddedKernel, locale_index: [5]",
           "VPU_DDR_BSS"})
         EXPECT_EQ(source(location), bad) << location;
+    // Data needs a window of 1024 bytes.
+    EXPECT_EQ(result(kernelNetwork, "data_window: {locale: AbsoluteAddr, data_offset: 0x12345410}"), bad);
     // A set of tiles that the second copy hasn't.
     EXPECT_EQ(source("VPU_CMX_NN, locale_index: [0, 1]"), bad);
     // One slice has one DMA engine, and three have no tiles.

@@ -141,6 +141,7 @@ TEST(Merge, NineImagesRunOneAfterAnother) {
                                    0x34));
     EXPECT_EQ(merged.patch(9 * 11).dst_offset, 0x150);
     EXPECT_EQ(merged.patch(9 * 11).src0_offset, 384u);
+    EXPECT_EQ(merged.patch(9 * 11).attr0, 1);
     EXPECT_EQ(merged.patch(9 * 11).attr1, 1);
     EXPECT_EQ(merged.patch(9 * 11).mask, ~0ull);
     EXPECT_EQ(merged.patch(9 * 11 + 7).src0_handle, 0x1u);
