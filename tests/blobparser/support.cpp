@@ -190,7 +190,9 @@ header: {
     memory_sizes: [{kind: 1, size: 4096}]
   },
   net_input: [{name: "in", dimensions: [1, 16], strides: [1, 16, 1],
-               locale: ProgrammableInput, locale_index: [0], data_dtype: U8}],
+               locale: ProgrammableInput, locale_index: [0], data_dtype: U8},
+              {name: "more", dimensions: [1, 16], strides: [1, 16, 1],
+               locale: ProgrammableInput, locale_index: [1], data_dtype: U8}],
   net_output: [{name: "out", dimensions: [1, 16], strides: [1, 16, 1],
                 locale: ProgrammableOutput, locale_index: [0], data_dtype: U8}],
   profiling_output: [
@@ -213,7 +215,7 @@ task_lists: [{content: [
   {task_type: controller, task: {task_type: barrier_configuration,
    task: {barrier: {barrier_id: 1, consumer_count: 1, producer_count: 1}}}},
   {associated_barriers: {update_barriers: [0]}, task_type: dma, task: {
-    src: {dimensions: [1, 16], strides: [1, 16, 1], locale: ProgrammableInput, locale_index: [0]},
+    src: {dimensions: [1, 16], strides: [1, 16, 1], locale: ProgrammableInput, locale_index: [1]},
     dst: {dimensions: [1, 16], strides: [1, 16, 1], locale: VPU_DDR_Heap, locale_index: [0], data: {data_index: 64}}}},
   {task_type: act_kernel, task: {
     kernel: {type: 0, kernel_text: {locale: GFEmbeddedKernel, locale_offset: 1, referenced_data_size: 200},
@@ -233,9 +235,10 @@ task_lists: [{content: [
 kernel_data: [{length: 3, data: [1, 2, 3]}, {length: 2, data: [4, 5]}, {length: 1, data: [6]}, {length: 64, data: [
   7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
   8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]},
-  {length: 48, data: [
+  {length: 84, data: [
   9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
-  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]}]
+  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]}]
 })";
 
 namespace {

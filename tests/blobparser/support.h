@@ -16,7 +16,7 @@ Bytes blobOf(const std::string &text);
 // Two slices, one constant, one DMA task, one DPU task with a variant, and the barrier between them.
 extern const std::string minimalNetwork;
 
-// One slice: two activation kernels with their runtime, an input, an output and two profiling outputs.
+// One slice: two activation kernels with their runtime, two inputs, an output and two profiling outputs.
 extern const std::string kernelNetwork;
 
 // This network, but with these fields:

@@ -139,7 +139,7 @@ typedef struct bp_merge_item_t {
 
 /* With all three buffers NULL the sizes are written; otherwise all three are filled. The image has to be
  * aligned to 64 bytes and is linked by host addresses until its patch table is applied. Its scratch and slice
- * lengths are left as they were in the buffer. */
+ * lengths are left as they were in the buffer; everything else is written. */
 typedef struct bp_merge_output_t {
     uint64_t inference_handle;
     uint64_t kernel_data_handle; /* 0 keeps the handles of the items */

@@ -62,10 +62,10 @@ TEST(Memory, ExhaustionIsAResult) {
     const auto buildFailures = [&](uint64_t flags) {
         const Parser parser(blob, BP_FLAG_JRP | flags);
         Buffer image(parser.size(BP_BUFFER_INFERENCE));
-        const uint64_t address = 0;
+        const uint64_t addresses[] = {0, 0};
         bp_buffer_info_t info = {};
-        info.inputs = &address;
-        info.input_count = 1;
+        info.inputs = addresses;
+        info.input_count = 2;
         return failuresOf([&] { return parser.fill(BP_BUFFER_INFERENCE, &info, image); });
     };
     const int failures = buildFailures(0);

@@ -195,6 +195,19 @@ TEST_F(Transfer, SidesAreBroughtIntoTheSamePlanes) {
     EXPECT_EQ(createResult(network(planes, fourPlanes)), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
 }
 
+TEST_F(Transfer, AttributesOfTheBlobsOwn) {
+    const nn::DMADescriptor descriptor = descriptorOf(
+        network(contiguous, contiguous,
+                "attributes: {length: 16, src_width: 8, src_stride: 9, src_plane_stride: 20, dst_width: 4, "
+                "dst_stride: 5, dst_plane_stride: 21, planes: 2}, "));
+    const nn::PlaneAttributes lines = {8, 9, 4, 5};
+    EXPECT_EQ(descriptor.length, 16u);
+    EXPECT_EQ(descriptor.planes_, 1u);
+    EXPECT_EQ(std::memcmp(&descriptor.attr2d, &lines, sizeof(lines)), 0);
+    EXPECT_EQ(descriptor.src_plane_stride, 20);
+    EXPECT_EQ(descriptor.dst_plane_stride, 21);
+}
+
 TEST_F(Transfer, LargeSizesDoNotWrap) {
     constexpr char small[] = "dimensions: [16], strides: [1, 1]";
     const struct {
@@ -283,6 +296,8 @@ TEST_F(Transfer, StaysInItsBuffers) {
     EXPECT_EQ(result(attributes(32, 8, -16)), bad); // goes below the start
     EXPECT_EQ(result(attributes(32, 8, -16), "48"), 0u);
     EXPECT_EQ(result(attributes(32, 8, -16), "47"), bad);
+    EXPECT_EQ(result(attributes(17, 8, -16), "32"), 0u);
+    EXPECT_EQ(result(attributes(17, 8, -16), "31"), bad);
     EXPECT_EQ(createResult(network(contiguous, contiguous, attributes(8, 8, 8, 0, 8))), bad);
 }
 

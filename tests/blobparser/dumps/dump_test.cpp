@@ -71,10 +71,7 @@ TEST_F(Dump, Image) {
 }
 
 TEST_F(Dump, AfterABuildItExplainsAddresses) {
-    const std::string twoInputs =
-        with(kernelNetwork, "net_input.1: {dimensions: [1, 16], strides: [1, 16, 1], "
-                            "locale: ProgrammableInput, locale_index: [0]}");
-    const Parser parser(blobOf(twoInputs), BP_FLAG_JRP | BP_FLAG_DUMP_INFERENCE);
+    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP | BP_FLAG_DUMP_INFERENCE);
     const uint64_t inputs[] = {0x5000, 0x4000};
     bp_buffer_info_t info = {};
     info.scratch = 0x3000;
@@ -83,9 +80,14 @@ TEST_F(Dump, AfterABuildItExplainsAddresses) {
     info.output_count = 1; // the array isn't there
     parser.filled(BP_BUFFER_INFERENCE, &info);
     expectLines(takeFile("dump.txt"),
-                {"            .src (input index)            : 0, offset:0",
+                {"            .src (input index)            : 1, offset:0",
                  "            .dst (scratch offset)      : 0x40",
                  "            .dst                       : 0x0", "        .act_kernel_invocations[_0]: "});
+
+    const uint64_t output = 0x6000;
+    info.outputs = &output;
+    parser.filled(BP_BUFFER_INFERENCE, &info);
+    expectLines(takeFile("dump.txt"), {"            .dst   (ouput index)       : 0, offset:0"});
 }
 
 TEST_F(Dump, KernelData) {

@@ -32,8 +32,13 @@ uint32_t bitsOf(float value) {
     return bits;
 }
 
-TEST(Image, MinimalNetwork) {
-    const Parser parser(blobOf(minimalNetwork), BP_FLAG_JRP);
+TEST(Image, MinimalNetworkWithBothEngines) {
+    const char transfer[] =
+        "{task_type: dma, task: {port: 1, "
+        "src: {dimensions: [32], strides: [1, 1], locale: VPU_CMX_NN, locale_index: [1]}, "
+        "dst: {dimensions: [32], strides: [1, 1], locale: VPU_DDR_Heap, locale_index: [0], "
+        "data: {data_index: 64}}}}";
+    const Parser parser(blobOf(with(minimalNetwork, "content.3: " + std::string(transfer))), BP_FLAG_JRP);
     ASSERT_EQ(parser.created(), BP_RESULT_SUCCESS);
     bp_buffer_info_t info = {};
     info.constants = 0x20000000;
@@ -41,7 +46,7 @@ TEST(Image, MinimalNetwork) {
     info.inference = 0x10000000;
     const Buffer image = parser.filled(BP_BUFFER_INFERENCE, &info);
 
-    ExpectedImage expected(0x780);
+    ExpectedImage expected(0x800);
     expected.words(0x000, {8192, 4096, 0x01020000}); // slice, scratch, one barrier and two slices
     expected.words(0x010, {100, 200, 300, 400});
     expected.longs(0x020, {11, 12, 13, 14, 15});
@@ -53,10 +58,10 @@ TEST(Image, MinimalNetwork) {
 
     constexpr uint32_t mapped = 0x180;
     expected.words(mapped, {0x60000});
-    expected.longs(mapped + 0x08, {0x100006C0, 1, 0x10000740, 0}); // DMA tasks of both engines
+    expected.longs(mapped + 0x08, {0x100006C0, 1, 0x10000740, 1}); // DMA tasks of both engines
     expected.longs(mapped + 0x28, {0x10000540, 1});                // invariants
     expected.longs(mapped + 0x38, {0x10000680, 1});                // variants
-    expected.longs(mapped + 0x48, {0x10000740, 1});                // barriers
+    expected.longs(mapped + 0x48, {0x100007C0, 1});                // barriers
     expected.longs(mapped + 0x58, {0x100006C0, 0, 0x100006C0, 0}); // kernel ranges, invocations
 
     constexpr uint32_t invariant = 0x540;
@@ -84,9 +89,14 @@ TEST(Image, MinimalNetwork) {
     expected.longs(dma + 0x40, {1, 0}); // updates barrier 0
     expected.words(dma + 0x50, {1});
 
-    expected.words(0x740, {0x0001FFFF, 0x00000001}); // barrier 0: one producer, one consumer
+    constexpr uint32_t secondEngine = 0x740;
+    expected.longs(secondEngine + 0x08, {0x21F803FD, 0x2E214000, 0x30000040});
+    expected.words(secondEngine + 0x20, {32, 0, 0, 0, 32, 32, 32, 32});
+    expected.words(secondEngine + 0x50, {0x10000}); // uses none of the barriers, of which there is one
 
-    ASSERT_EQ(image.size(), 0x780u);
+    expected.words(0x7C0, {0x0001FFFF, 0x00000001}); // barrier 0: one producer, one consumer
+
+    ASSERT_EQ(image.size(), 0x800u);
     for (uint32_t offset = 0; offset < image.size(); offset += 4)
         EXPECT_EQ(image.at<uint32_t>(offset), expected.all()[offset / 4]) << "at " << std::hex << offset;
     // Its device addresses don't get in the way of the blob's own.

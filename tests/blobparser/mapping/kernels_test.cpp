@@ -9,12 +9,14 @@
 namespace {
 
 bp_buffer_info_t addresses() {
-    static const uint64_t input = 0x50000000;
+    static const uint64_t inputs[] = {0x50000000, 0x58000000};
     static const uint64_t output = 0x60000000;
     bp_buffer_info_t info = {};
+    info.constants = 0x20000000;
     info.scratch = 0x30000000;
+    info.inference = 0x10000000;
     info.kernel_data = 0x40000000;
-    info.inputs = &input;
+    info.inputs = inputs;
     info.outputs = &output;
     info.profiling = 0x70000000;
     return info;
@@ -23,7 +25,7 @@ bp_buffer_info_t addresses() {
 TEST(Kernels, OneSliceRunsOnBothTiles) {
     const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
     ASSERT_EQ(parser.created(), BP_RESULT_SUCCESS);
-    EXPECT_EQ(parser.size(BP_BUFFER_KERNEL_DATA), 3264u);
+    EXPECT_EQ(parser.size(BP_BUFFER_KERNEL_DATA), 3296u);
     EXPECT_EQ(parser.size(BP_BUFFER_PROFILING), 76u);
     bp_buffer_info_t info = addresses();
     const Buffer image = parser.filled(BP_BUFFER_INFERENCE, &info);
@@ -68,12 +70,14 @@ TEST(Kernels, OneSliceRunsOnBothTiles) {
         nn::DMATask tasks[3];
         for (int i = 0; i < 3; i++)
             tasks[i] = image.at<nn::DMATask>(copy.tasks + i * 128);
-        EXPECT_EQ(tasks[0].transaction_.src, 0x50000000u);
+        EXPECT_EQ(tasks[0].transaction_.src, 0x58000000u);
         EXPECT_EQ(tasks[0].transaction_.dst, 0x30000040u);
         EXPECT_EQ(tasks[0].transaction_.link_address, copy.cmx + 0x4480);
         EXPECT_EQ(tasks[1].transaction_.dst, 0x60000000u);
         EXPECT_EQ(tasks[2].transaction_.dst, 0x7000000Cu); // after the first profiling output
         EXPECT_EQ(tasks[2].transaction_.link_address, 0u);
+        EXPECT_EQ(tasks[0].transaction_.barriers.prod_mask, 1ull << 32 * copy.tile);
+        EXPECT_EQ(tasks[1].transaction_.barriers.cons_mask, 2ull << 32 * copy.tile);
         EXPECT_EQ(image.at<nn::BarrierConfig>(copy.barriers + 8).real_id_, 1 + 32 * copy.tile);
     }
 }
@@ -133,13 +137,13 @@ TEST(Kernels, KindsOfKernels) {
         EXPECT_EQ(record.perf_packet_out, invocations[i].packet) << i;
     }
 
-    // The tensors' places in the arguments: an input and an output for kinds 0 and 4, none for kind 1.
+    // The tensors' places in the arguments: two inputs and an output for kinds 0 and 4, none for kind 1.
     bp_buffer_info_t info = {};
     const Buffer table = parser.filled(BP_BUFFER_PATCH_TABLE, &info);
     int places = 0;
     for (size_t i = 0; i < table.size(); i += sizeof(bp::JRP::AddressPatchEntry))
         places += table.at<bp::JRP::AddressPatchEntry>(i).op == bp::JRP::patch_op_kernel_args;
-    EXPECT_EQ(places, 4);
+    EXPECT_EQ(places, 6);
 }
 
 TEST(Kernels, TheDeviceHasRoomForFourStacks) {
@@ -198,21 +202,28 @@ TEST(Kernels, DataAtFixedPlaces) {
 }
 
 TEST(Kernels, AFailedBuildLeavesNoTrace) {
-    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
+    const Parser parser(
+        blobOf(with(kernelNetwork, "data_window: {locale: AbsoluteAddr, data_offset: 0x12345400}")),
+        BP_FLAG_JRP);
     bp_buffer_info_t info = addresses();
     const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
-    info.kernel_data += 16; // kernels need windows of 1024 bytes
+    info.kernel_data += 16; // code needs windows of 1024 bytes
     Buffer image(expected.size());
     EXPECT_EQ(parser.fill(BP_BUFFER_INFERENCE, &info, image), BP_RESULT_ERROR_WRONG_INPUT_FORMAT);
     EXPECT_EQ(image.at<nn::ActKernelRange>(0x900).text_window_base, 0x40000800u);
     EXPECT_EQ(image.at<nn::ActKernelRange>(0x900).kernel_entry, 0x1D000020u);
+    EXPECT_EQ(image.at<nn::MappedInference>(384).vqxRtConfigs_.act_rt_window_base, 0x40000400u);
+    EXPECT_EQ(image.at<nn::MappedInference>(384).vqxRtConfigs_.runtime_entry, 0x1C000050u);
     info.kernel_data -= 16;
     EXPECT_EQ(parser.fill(BP_BUFFER_INFERENCE, &info, image), BP_RESULT_SUCCESS);
     EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
 }
 
 TEST(Kernels, ImagesBuiltInPlaceKeepWhatTheyDoNotDescribe) {
-    const Parser parser(blobOf(kernelNetwork), BP_FLAG_JRP);
+    const Parser parser(
+        blobOf(with(kernelNetwork, "content.5.task.src.locale: GraphFile, "
+                                   "binary_data: [{underlying_type: U8, length: 16, data: [1, 2]}]")),
+        BP_FLAG_JRP);
     const bp_buffer_info_t info = addresses();
     bp_buffer_info_io_t infoIo = {
         info.constants, info.scratch,    info.inference, info.inputs, 0, info.outputs, 0,
@@ -273,10 +284,12 @@ TEST(Kernels, WrongReferences) {
     constexpr uint32_t bad = BP_RESULT_ERROR_WRONG_INPUT_FORMAT;
     EXPECT_EQ(source("ProgrammableInput, locale_index: [0]"), 0u);
     for (const char *location :
-         {"ProgrammableInput, locale_index: [1]", "ProgrammableOutput, locale_index: [1]",
+         {"ProgrammableInput, locale_index: [2]", "ProgrammableOutput, locale_index: [1]",
           "ProfilingOutput, locale_index: [2]", "GraphFile", "GFEmbeddedKernel, locale_index: [5]",
           "VPU_DDR_BSS"})
         EXPECT_EQ(source(location), bad) << location;
+    // Data needs a window of 1024 bytes.
+    EXPECT_EQ(result(kernelNetwork, "data_window: {locale: AbsoluteAddr, data_offset: 0x12345410}"), bad);
     // A set of tiles that the second copy hasn't.
     EXPECT_EQ(source("VPU_CMX_NN, locale_index: [0, 1]"), bad);
     // One slice has one DMA engine, and three have no tiles.

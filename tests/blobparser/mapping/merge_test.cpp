@@ -17,8 +17,8 @@ using bp::JRP::AddressPatchEntry;
 struct Item {
     explicit Item(const std::string &text, uint64_t flags = BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS,
                   const bp_buffer_info_t &handles = {})
-        : info(handles), parser(blobOf(text), BP_FLAG_JRP | flags), image(parser.filled(BP_BUFFER_INFERENCE)),
-          patches(parser.filled(BP_BUFFER_PATCH_TABLE, &info)),
+        : text(text), info(handles), parser(blobOf(text), BP_FLAG_JRP | flags),
+          image(parser.filled(BP_BUFFER_INFERENCE)), patches(parser.filled(BP_BUFFER_PATCH_TABLE, &info)),
           kernelData(parser.filled(BP_BUFFER_KERNEL_DATA)), patchesSize(patches.size()),
           kernelDataSize(kernelData.size()) {}
 
@@ -32,6 +32,7 @@ struct Item {
         return item;
     }
 
+    std::string text;
     bp_buffer_info_t info;
     Parser parser;
     Buffer image;
@@ -41,11 +42,12 @@ struct Item {
     uint32_t kernelDataSize;
 };
 
+// The buffers aren't empty, and larger than they have to be.
 struct Merged {
     explicit Merged(const std::vector<bp_merge_item_t> &items, uint32_t missing = 0,
-                    uint64_t kernelDataHandle = 0xD) {
+                    uint64_t inferenceHandle = 0x1, uint64_t kernelDataHandle = 0xD) {
         bp_merge_output_t output = {};
-        output.inference_handle = 0x1;
+        output.inference_handle = inferenceHandle;
         output.kernel_data_handle = kernelDataHandle;
         output.inference_size = &sizes[0];
         output.patch_table_size = &sizes[1];
@@ -53,15 +55,27 @@ struct Merged {
         result = bpParserMergeInferences(items.data(), items.size(), &output);
         if (result)
             return;
-        sizes[1] -= missing;
-        image = Buffer(sizes[0], 0xEE);
-        patches = Buffer(sizes[1], 0xEE);
-        kernelData = Buffer(sizes[2], 0xEE);
+        uint32_t given[] = {sizes[0] + 64, missing ? sizes[1] - missing : sizes[1] + 64, sizes[2] + 64};
+        output.inference_size = &given[0];
+        output.patch_table_size = &given[1];
+        output.kernel_data_size = &given[2];
+        image = Buffer(given[0], 0xEE);
+        patches = Buffer(given[1], 0xEE);
+        kernelData = Buffer(given[2], 0xEE);
         output.inference = image.data();
         output.patch_table = patches.data();
         output.kernel_data = kernelData.data();
         result = bpParserMergeInferences(items.data(), items.size(), &output);
         EXPECT_TRUE(image.guardsHold() && patches.guardsHold() && kernelData.guardsHold());
+    }
+    // What the caller does with the image, if the handles are addresses.
+    void applyPatches() {
+        for (size_t i = 0; i < patches.size() / 64; i++) {
+            const AddressPatchEntry entry = patch(i);
+            const uint64_t address = entry.src0_handle + entry.src0_offset;
+            if (entry.op == bp::JRP::patch_op_none)
+                std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
+        }
     }
     template <typename Record>
     Record record(const nn::ArrayReference &array, uint64_t index) const {
@@ -127,6 +141,7 @@ TEST(Merge, NineImagesRunOneAfterAnother) {
                                    0x34));
     EXPECT_EQ(merged.patch(9 * 11).dst_offset, 0x150);
     EXPECT_EQ(merged.patch(9 * 11).src0_offset, 384u);
+    EXPECT_EQ(merged.patch(9 * 11).attr0, 1);
     EXPECT_EQ(merged.patch(9 * 11).attr1, 1);
     EXPECT_EQ(merged.patch(9 * 11).mask, ~0ull);
     EXPECT_EQ(merged.patch(9 * 11 + 7).src0_handle, 0x1u);
@@ -137,7 +152,8 @@ TEST(Merge, KernelsMoveWithTheirData) {
         with(kernelNetwork,
              "number: 2, stacks.2: {locale: GFEmbeddedKernel}, stacks.3: {locale: GFEmbeddedKernel}"));
     bp_merge_item_t get = item.get();
-    get.input_arg_patches = get.output_arg_patches = 1;
+    get.input_arg_patches = 2;
+    get.output_arg_patches = 1;
     const Merged merged({get, get});
     ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
     EXPECT_EQ(merged.sizes[2], 8192u);
@@ -153,9 +169,9 @@ TEST(Merge, KernelsMoveWithTheirData) {
     for (size_t i = 0; i < merged.sizes[1] / 64; i++)
         if (merged.patch(i).op == bp::JRP::patch_op_kernel_args)
             arguments.push_back(merged.patch(i));
-    ASSERT_EQ(arguments.size(), 4u);
+    ASSERT_EQ(arguments.size(), 6u);
     EXPECT_EQ(arguments[0].dst_offset, 3200 + 8);
-    EXPECT_EQ(arguments[3].dst_offset, 4096 + 3200 + 8 + 36);
+    EXPECT_EQ(arguments[5].dst_offset, 4096 + 3200 + 8 + 2 * 36);
 
     bp_merge_item_t without = get;
     without.kernel_data = nullptr;
@@ -163,7 +179,7 @@ TEST(Merge, KernelsMoveWithTheirData) {
     EXPECT_EQ(Bytes(cleared.kernelData.data(), cleared.kernelData.data() + item.kernelDataSize),
               Bytes(item.kernelDataSize));
 
-    get.output_arg_patches = 2; // the item has only two such entries in all
+    get.output_arg_patches = 2; // the item has only three such entries in all
     EXPECT_EQ(Merged({get}).result, BP_RESULT_ERROR_INVALID_ARGUMENT);
 }
 
@@ -191,100 +207,227 @@ TEST(Merge, KernelsMoveWithoutEntriesForTheArrays) {
     EXPECT_EQ(offsetsOf(1).front(), offsetsOf(0).front() + 4096);
 }
 
-// With addresses for handles a patched place has to hold what the network's own image would have there, were
-// it built for its part of the merged kernel data.
+template <typename Record>
+std::vector<Record> recordsOf(const Buffer &image, const nn::ArrayReference &array) {
+    std::vector<Record> records;
+    for (uint64_t i = 0; i < array.count; i++)
+        records.push_back(image.at<Record>(array.address + i * sizeof(Record)));
+    return records;
+}
+
+// The image of up to eight networks as it has to be on the device: each network's records are those of an
+// image of its own, built for its part of the merged kernel data. Only the barriers and the places in the
+// firmware's rings differ, and the second engine has nothing to do.
+class RightImage {
+public:
+    // The handles of the item are addresses.
+    void add(const Item &item, uint64_t kernelData) {
+        info_ = item.info;
+        info_.kernel_data = kernelData;
+        const Buffer alone = Parser(blobOf(item.text), BP_FLAG_JRP).filled(BP_BUFFER_INFERENCE, &info_);
+        const auto own = alone.at<nn::MappedInference>(384);
+        const uint16_t number = barriers_.size();
+        const uint8_t waits = number ? 1 << (number - 1) : 0;
+        chain_ = {waits, 1ull << number, uint8_t{number > 0}, waits, {}};
+        schedule_ = {static_cast<uint16_t>(number + 1), number};
+        addTasksOfComputeEngine(alone, own);
+        addKernels(alone, own);
+        addTransfers(alone, own);
+
+        const uint16_t producers =
+            own.variants.count + own.act_kernel_invocations.count + own.dmaTasks_[0].count;
+        if (number == 0)
+            head_.metrics = alone.at<nn::HostParsedInference>(0).metrics;
+        else
+            barriers_.back().consumer_count_ = producers;
+        barriers_.push_back({-1, producers, 0, static_cast<uint8_t>(number), 0});
+    }
+
+    Buffer build(uint64_t size, uint64_t deviceAddress, const nn::ResourceRequirements &resources) {
+        Buffer image(size);
+        uint64_t end = 384 + sizeof(mapped_);
+        const auto place = [&](nn::ArrayReference &array, const auto &records) {
+            end = (end + 63) / 64 * 64;
+            array = {deviceAddress + end, records.size()};
+            std::memcpy(image.data() + end, records.data(), records.size() * sizeof(records[0]));
+            end += records.size() * sizeof(records[0]);
+        };
+        place(mapped_.invariants, invariants_);
+        place(mapped_.variants, variants_);
+        place(mapped_.actKRanges, ranges_);
+        place(mapped_.act_kernel_invocations, invocations_);
+        for (size_t i = 0; i < transfers_.size(); i++)
+            transfers_[i].transaction_.link_address =
+                i + 1 < transfers_.size() ? 0x2E004400 + (i + 1) * sizeof(nn::DMATask) : 0;
+        place(mapped_.dmaTasks_[0], transfers_);
+        place(mapped_.dmaTasks_[1], std::vector<nn::DMATask>(secondEngine_)); // aren't merged
+        place(mapped_.barrier_configs, barriers_);
+        mapped_.mapped_inference_version = 0x60000;
+        std::memcpy(image.data() + 384, &mapped_, sizeof(mapped_));
+        head_.resources = resources;
+        head_.mapped_inference_address = deviceAddress + 384;
+        head_.mapped_inference_count = 1;
+        std::memcpy(image.data(), &head_, sizeof(head_));
+        return image;
+    }
+
+private:
+    // What lies in the first tile's memory is patched, too: it may come from one of the buffers.
+    template <typename Address>
+    static void replaceTile(Address &address, uint64_t buffer) {
+        constexpr uint32_t tile = 0x2E014000;
+        if (address >= tile && address < tile + 0x1EC000)
+            address += buffer - tile;
+    }
+
+    void addTasksOfComputeEngine(const Buffer &alone, const nn::MappedInference &own) {
+        for (auto variant : recordsOf<nn::dpu_runtime::DPUVariant>(alone, own.variants)) {
+            replaceTile(variant.weight_table_offset_, info_.constants);
+            variant.invariant_index_ += invariants_.size();
+            variant.invariant_ = 0x2E00C400 + variant.invariant_index_ * sizeof(nn::DPUInvariant);
+            variants_.push_back(variant);
+        }
+        for (auto invariant : recordsOf<nn::DPUInvariant>(alone, own.invariants)) {
+            for (uint32_t &address : invariant.registers_.act_offset)
+                replaceTile(address, info_.inputs[0]);
+            for (uint32_t &address : invariant.registers_.base_adr)
+                replaceTile(address, info_.outputs[0]);
+            replaceTile(invariant.registers_.wt_offset, info_.constants);
+            replaceTile(invariant.registers_.weight_start, info_.constants);
+            invariant.barriers_ = chain_;
+            invariant.barriers_sched = schedule_;
+            invariants_.push_back(invariant);
+        }
+    }
+
+    void addKernels(const Buffer &alone, const nn::MappedInference &own) {
+        for (auto invocation : recordsOf<nn::ActKernelInvocation>(alone, own.act_kernel_invocations)) {
+            invocation.kernel_range_index += ranges_.size();
+            invocation.range_ = 0x2E00E900 + invocation.kernel_range_index * sizeof(nn::ActKernelRange);
+            invocation.invo_index = invocations_.size();
+            replaceTile(invocation.perf_packet_out, info_.kernel_data);
+            invocation.barriers_ = chain_;
+            invocation.barriers_sched = schedule_;
+            invocations_.push_back(invocation);
+            mapped_.vqxRtConfigs_ = own.vqxRtConfigs_; // the last one serves all
+        }
+        for (const auto &range : recordsOf<nn::ActKernelRange>(alone, own.actKRanges))
+            ranges_.push_back(range);
+    }
+
+    void addTransfers(const Buffer &alone, const nn::MappedInference &own) {
+        for (auto task : recordsOf<nn::DMATask>(alone, own.dmaTasks_[0])) {
+            replaceTile(task.transaction_.src, info_.inputs[0]);
+            replaceTile(task.transaction_.dst, info_.outputs[0]);
+            task.transaction_.barriers = {chain_.post_mask_, chain_.wait_mask_};
+            task.barriers_ = schedule_;
+            transfers_.push_back(task);
+        }
+        secondEngine_ += own.dmaTasks_[1].count;
+    }
+
+    nn::HostParsedInference head_ = {};
+    nn::MappedInference mapped_ = {};
+    std::vector<nn::DPUInvariant> invariants_;
+    std::vector<nn::dpu_runtime::DPUVariant> variants_;
+    std::vector<nn::ActKernelRange> ranges_;
+    std::vector<nn::ActKernelInvocation> invocations_;
+    std::vector<nn::DMATask> transfers_;
+    uint64_t secondEngine_ = 0;
+    std::vector<nn::BarrierConfig> barriers_;
+
+    // Of the network that is being added.
+    bp_buffer_info_t info_ = {};
+    nn::BarrierSet chain_ = {};
+    nn::BarrierSchedule schedule_ = {};
+};
+
 TEST(Merge, UnlikeNetworksKeepTheirOwnAddresses) {
     const std::string networks[] = {
-        kernelNetwork, minimalNetwork,
-        with(
-            kernelNetwork,
-            "number: 2, kernel_data.1: " + partOf(kernelNetwork, "kernel_data.3") +
-                ", stacks.1: {locale: VPU_DDR_Heap}, stacks.2: {locale: GFEmbeddedKernel, locale_offset: 4}, "
-                "stacks.3: {locale: VPU_DDR_Heap, data_offset: 128}, data_window.locale_offset: 0, "
-                "kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
-                "content.3.task.kernel.kernel_text.locale_offset: 2, "
-                // A transfer from the kernel data.
-                "content.5.task.src: {locale: GFEmbeddedKernel, locale_index: [3]}")};
+        kernelNetwork,
+        // A second task of the compute engine with two workloads, and a transfer on the second DMA engine.
+        with(minimalNetwork,
+             "consumer_count: 3, content.3: " + partOf(minimalNetwork, "content.2") +
+                 ", content.3.task: {invariant: {output: {data: {data_index: 0x600}}, "
+                 "weight_table: {data: {data_index: 0x1200}}}, "
+                 "variants: [{end_x: 7, end_y: 3, end_z: 15}, {start_y: 4, end_x: 7, end_y: 7, end_z: 15}]}, "
+                 "content.4: " +
+                 partOf(minimalNetwork, "content.1") +
+                 ", content.4: {associated_barriers: null, task: {port: 1}}"),
+        // A second kernel with two calls.
+        with(kernelNetwork,
+             "number: 2, kernel_data.1: " + partOf(kernelNetwork, "kernel_data.3") +
+                 ", stacks.1: {locale: AbsoluteAddr, data_offset: 0x12345678}, "
+                 "stacks.2: {locale: GFEmbeddedKernel, locale_offset: 4}, "
+                 "stacks.3: {locale: VPU_DDR_Heap, data_offset: 128}, data_window.locale_offset: 0, "
+                 "kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
+                 "content.0.task.task.barrier.consumer_count: 3, "
+                 "content.1.task.task.barrier.producer_count: 3, "
+                 "content.6: " +
+                 partOf(kernelNetwork, "content.3") +
+                 ", content.6.task.invocations.1: " + partOf(kernelNetwork, "invocations.0") +
+                 ", content.6.task.invocations.1.kernel_args.data_offset: 4, "
+                 "content.3.task.kernel.kernel_text.locale_offset: 2, "
+                 // A transfer from the kernel data.
+                 "content.5.task.src: {locale: GFEmbeddedKernel, locale_index: [3]}")};
+    constexpr uint64_t inference = 0x1000000000;
     constexpr uint64_t kernelData = 0x40000000;
-    uint64_t addresses[3][2];
+    uint64_t addresses[3][3];
     std::vector<std::unique_ptr<Item>> items;
     std::vector<bp_merge_item_t> records;
     for (uint64_t k = 0; k < 3; k++) {
         addresses[k][0] = 0x50000000 + (k << 20);
-        addresses[k][1] = 0x60000000 + (k << 20);
+        addresses[k][1] = 0x58000000 + (k << 20);
+        addresses[k][2] = 0x60000000 + (k << 20);
         bp_buffer_info_t info = {};
         info.constants = 0x20000000 + (k << 20);
         info.scratch = 0x30000000 + (k << 20);
         info.inputs = &addresses[k][0];
-        info.outputs = &addresses[k][1];
+        info.outputs = &addresses[k][2];
         info.kernel_data = 0x70000000 + (k << 20); // is replaced
-        items.push_back(std::make_unique<Item>(networks[k], BP_FLAG_PATCH_WEIGHTS, info));
+        items.push_back(
+            std::make_unique<Item>(networks[k], BP_FLAG_PATCH_ACTIVATIONS | BP_FLAG_PATCH_WEIGHTS, info));
         records.push_back(items.back()->get());
     }
-    Merged merged(records, 0, kernelData);
+    Merged merged(records, 0, inference, kernelData);
     ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
-    for (size_t i = 0; i < merged.patches.size() / 64; i++) {
-        const AddressPatchEntry patch = merged.patch(i);
-        const uint64_t address = patch.src0_handle + patch.src0_offset;
-        if (patch.size && !patch.attr1)
-            std::memcpy(merged.image.data() + patch.dst_offset, &address, patch.size);
-    }
+    merged.applyPatches();
 
-    const nn::MappedInference mapped = merged.mapped();
-    uint64_t tasks = 0;
-    uint64_t invocations = 0;
-    uint64_t offset = kernelData;
+    RightImage right;
+    Buffer rightKernelData(merged.kernelData.size());
+    uint64_t offset = 0;
     for (const auto &item : items) {
-        const Parser parser(blobOf(networks[&item - items.data()]), BP_FLAG_JRP);
-        bp_buffer_info_t info = item->info;
-        info.kernel_data = offset;
-        const Buffer alone = parser.filled(BP_BUFFER_INFERENCE, &info);
-        const auto own = alone.at<nn::MappedInference>(384);
-        for (uint64_t i = 0; i < own.dmaTasks_[0].count; i++) {
-            const auto task =
-                alone.at<nn::DMATask>(own.dmaTasks_[0].address + i * sizeof(nn::DMATask)).transaction_;
-            const auto mergedTask = merged.record<nn::DMATask>(mapped.dmaTasks_[0], tasks++).transaction_;
-            EXPECT_EQ(mergedTask.src, task.src) << tasks;
-            EXPECT_EQ(mergedTask.dst, task.dst) << tasks;
-        }
-        if (own.act_kernel_invocations.count) {
-            const auto range = alone.at<nn::ActKernelRange>(own.actKRanges.address);
-            const auto invocation = alone.at<nn::ActKernelInvocation>(own.act_kernel_invocations.address);
-            const auto mergedInvocation =
-                merged.record<nn::ActKernelInvocation>(mapped.act_kernel_invocations, invocations);
-            EXPECT_EQ(merged.record<nn::ActKernelRange>(mapped.actKRanges, invocations++).text_window_base,
-                      range.text_window_base);
-            EXPECT_EQ(mergedInvocation.kernel_args, invocation.kernel_args);
-            EXPECT_EQ(mergedInvocation.data_window_base, invocation.data_window_base);
-            EXPECT_EQ(mergedInvocation.perf_packet_out, offset + 256);
-        }
-        if (item == items.back()) {
-            EXPECT_EQ(mapped.vqxRtConfigs_.act_rt_window_base, own.vqxRtConfigs_.act_rt_window_base);
-            for (int i = 0; i < 4; i++)
-                EXPECT_EQ(mapped.vqxRtConfigs_.stack_frames[i], own.vqxRtConfigs_.stack_frames[i]) << i;
-        }
+        right.add(*item, kernelData + offset);
+        std::memcpy(rightKernelData.data() + offset, item->kernelData.data(), item->kernelData.size());
         offset += (item->kernelDataSize + 4095) / 4096 * 4096;
     }
-    EXPECT_EQ(invocations, 2u);
-    const auto registers = merged.record<nn::DPUInvariant>(mapped.invariants, 0).registers_;
-    EXPECT_EQ(registers.wt_offset, 0x20100000u); // the second network's constants
-    EXPECT_EQ(registers.weight_start, 0x20101000u);
+    // The slice and scratch lengths are the caller's.
+    const Buffer image = right.build(merged.image.size(), inference, {0xEEEEEEEE, 0xEEEEEEEE, 0, 2, 3, 0});
+    std::vector<std::array<uint32_t, 3>> differences; // offset, the word there and the right one
+    for (uint32_t at = 0; at < image.size(); at += 4)
+        if (merged.image.at<uint32_t>(at) != image.at<uint32_t>(at))
+            differences.push_back({at, merged.image.at<uint32_t>(at), image.at<uint32_t>(at)});
+    EXPECT_EQ(differences, decltype(differences)());
+    EXPECT_EQ(std::memcmp(merged.kernelData.data(), rightKernelData.data(), rightKernelData.size()), 0);
 }
 
 // Such a network's table has every place twice, those in the kernel data with the same offsets.
 TEST(Merge, KernelsOfNetworksWithOneSlice) {
     const Item item(kernelNetwork);
     bp_merge_item_t get = item.get();
-    get.input_arg_patches = get.output_arg_patches = 2;
+    get.input_arg_patches = 4;
+    get.output_arg_patches = 2;
     const Merged merged({get, get});
     ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
     std::vector<int64_t> places;
     for (size_t i = 0; i < merged.sizes[1] / 64; i++)
         if (merged.patch(i).op == bp::JRP::patch_op_kernel_args)
             places.push_back(merged.patch(i).dst_offset);
-    const int64_t first = 3200 + 8;
-    EXPECT_EQ(places, (std::vector<int64_t>{first, first, first + 36, first + 36, first + 4096, first + 4096,
-                                            first + 4132, first + 4132}));
+    std::vector<int64_t> expected;
+    for (const int64_t item : {0, 4096})
+        for (const int64_t tensor : {0, 1, 0, 1, 2, 2})
+            expected.push_back(item + 3200 + 8 + tensor * 36);
+    EXPECT_EQ(places, expected);
 }
 
 TEST(Merge, OneDimensionalTransfersAndTheSecondEngine) {
@@ -313,6 +456,38 @@ TEST(Merge, MetricsAndRuntime) {
     const nn::ActRuntimeConfig none = {};
     const nn::ActRuntimeConfig runtime = merged.mapped().vqxRtConfigs_;
     EXPECT_EQ(std::memcmp(&runtime, &none, sizeof(none)), 0);
+}
+
+// What the last network with kernels leaves open comes from those before.
+TEST(Merge, TheLastRuntimeServesAll) {
+    const std::string networks[] = {
+        with(kernelNetwork, "number: 2, stacks.2: {locale: GFEmbeddedKernel, locale_offset: 3}, "
+                            "stacks.3: {locale: GFEmbeddedKernel, locale_offset: 3}"),
+        with(kernelNetwork,
+             "number: 2, stacks: [{locale: AbsoluteAddr, data_offset: 16}, "
+             "{locale: AbsoluteAddr, data_offset: 32}, {locale: AbsoluteAddr, data_offset: 48}, "
+             "{locale: AbsoluteAddr, data_offset: 64}]"),
+        with(kernelNetwork,
+             "act_kernel_runtime.kernel.kernel_text: {locale: AbsoluteAddr, data_offset: 1024}, "
+             "stacks.0: {locale: AbsoluteAddr, data_offset: 80}"),
+        minimalNetwork};
+    std::vector<std::unique_ptr<Item>> items;
+    std::vector<bp_merge_item_t> records;
+    for (const std::string &network : networks) {
+        bp_buffer_info_t info = {};
+        info.kernel_data = (items.size() + 1) << 20;
+        items.push_back(std::make_unique<Item>(network, BP_FLAG_PATCH_WEIGHTS, info));
+        records.push_back(items.back()->get());
+    }
+    Merged merged(records, 0, 0, 0);
+    ASSERT_EQ(merged.result, BP_RESULT_SUCCESS);
+    merged.applyPatches();
+    const nn::ActRuntimeConfig runtime = merged.mapped().vqxRtConfigs_;
+    EXPECT_EQ(runtime.act_rt_window_base, 1024u);
+    EXPECT_EQ(runtime.stack_frames[0], 80u);
+    EXPECT_EQ(runtime.stack_frames[1] >> 20, 3u);
+    EXPECT_EQ(runtime.stack_frames[2] >> 20, 1u);
+    EXPECT_EQ(runtime.stack_frames[3] >> 20, 1u);
 }
 
 TEST(Merge, FixedAddressesStay) {

@@ -43,18 +43,19 @@ TEST(PatchTable, NamesEveryAddressOfTheImage) {
     const auto ofHandle = [&](uint64_t handle) {
         return count([=](const auto &entry) { return entry.src0_handle == handle; });
     };
-    EXPECT_EQ(entries.size(), 43u);
+    EXPECT_EQ(entries.size(), 45u);
     EXPECT_EQ(ofHandle(0x1), 15);  // the image's own arrays
     EXPECT_EQ(ofHandle(0xD), 12);  // stacks, code, arguments and data of the kernels
     EXPECT_EQ(ofHandle(0x5), 6);   // transfers from and to scratch
-    EXPECT_EQ(ofHandle(0x111), 4); // transfers from the input, and its place in the kernel's arguments
+    EXPECT_EQ(ofHandle(0x111), 2); // the first input's place in the kernel's arguments
+    EXPECT_EQ(ofHandle(0x112), 4); // the same of the second input, and transfers from there
     EXPECT_EQ(ofHandle(0x222), 4);
     EXPECT_EQ(ofHandle(0xC), 2); // performance packets
 
     // The order of the table; the second copy repeats it.
     const AddressPatchEntry &input = entries[2];
     EXPECT_EQ(input.dst_offset, 0x980 + 0x10);
-    EXPECT_EQ(input.src0_handle, 0x111u);
+    EXPECT_EQ(input.src0_handle, 0x112u);
     EXPECT_EQ(input.attr0, 0);
     EXPECT_EQ(input.mask, ~0ull);
     EXPECT_EQ(input.size, 8u);
@@ -67,21 +68,23 @@ TEST(PatchTable, NamesEveryAddressOfTheImage) {
     EXPECT_EQ(argument.op, 5u);
     EXPECT_EQ(argument.dst_offset, 3200 + 8);
     EXPECT_EQ(argument.size, 4u);
-    EXPECT_EQ(entries[41].dst_offset, 3200 + 8 + 36);
+    EXPECT_EQ(entries[40].dst_offset, 3200 + 8 + 36);
+    EXPECT_EQ(entries[43].dst_offset, 3200 + 8 + 2 * 36);
 
     // Without the caller's arrays the handles are 0.
     info.inputs = info.outputs = nullptr;
     EXPECT_EQ(entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))[2].src0_handle, 0u);
 }
 
+// Whatever was in the buffer and whatever the parser built before.
 TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
-    const uint64_t input = 0x50000000;
-    const uint64_t output = 0x60000000;
+    const uint64_t inputs[] = {0x5000000000, 0x5800000000};
+    const uint64_t output = 0x6000000000;
     bp_buffer_info_t info = {};
-    info.constants = 0x20000000;
-    info.scratch = 0x30000000;
-    info.inference = 0x10000000;
-    info.inputs = &input;
+    info.constants = 0x2000000000;
+    info.scratch = 0x7000000000;
+    info.inference = 0x1000000000;
+    info.inputs = inputs;
     info.outputs = &output;
     info.kernel_data = 0x40000000;
     for (const std::string &text :
@@ -93,17 +96,29 @@ TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
           with(kernelNetwork,
                "perf_packet_out.locale: None, kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
                "data_window: {locale: AbsoluteAddr, data_offset: 0x12345400}, "
-               "stacks.1: {locale: VPU_DDR_Heap}")}) {
+               "stacks.1: {locale: VPU_DDR_Heap}"),
+          // Transfers far behind the start of buffers of 3 GiB.
+          with(kernelNetwork, "perf_packet_out.locale: None, memory_sizes.0.size: 3221225472, "
+                              "net_input.1.strides: [1, 3221225472, 1], "
+                              "net_output.0.strides: [1, 3221225472, 1], "
+                              "content.2.task: {src: {data: {data_index: 0x80000000}}, "
+                              "dst: {data: {data_index: 0x90000000}}}, "
+                              "content.4.task.dst: {data: {data_index: 0xBFFFFFF0}}")}) {
         const Parser parser(blobOf(text), BP_FLAG_JRP);
         const Buffer expected = parser.filled(BP_BUFFER_INFERENCE, &info);
-        Buffer image = parser.filled(BP_BUFFER_INFERENCE);
-        EXPECT_NE(std::memcmp(image.data(), expected.data(), image.size()), 0);
-        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))) {
-            const uint64_t address = entry.src0_handle + entry.src0_offset;
-            if (entry.op == bp::JRP::patch_op_none)
-                std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
+        const auto entryCount = parser.size(BP_BUFFER_PATCH_TABLE);
+        Buffer image(expected.size(), 0xEE);
+        for (const uint32_t kind : {BP_BUFFER_INFERENCE, BP_BUFFER_INFERENCE_UNCHECKED}) {
+            ASSERT_EQ(parser.fill(kind, nullptr, image), BP_RESULT_SUCCESS);
+            EXPECT_NE(std::memcmp(image.data(), expected.data(), image.size()), 0);
+            EXPECT_EQ(parser.size(BP_BUFFER_PATCH_TABLE), entryCount);
+            for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info))) {
+                const uint64_t address = entry.src0_handle + entry.src0_offset;
+                if (entry.op == bp::JRP::patch_op_none)
+                    std::memcpy(image.data() + entry.dst_offset, &address, entry.size);
+            }
+            EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
         }
-        EXPECT_EQ(std::memcmp(image.data(), expected.data(), image.size()), 0);
     }
 }
 
@@ -119,25 +134,25 @@ TEST(PatchTable, HoldsWhatTheFlagsAskFor) {
     EXPECT_EQ(entries(minimalNetwork, BP_FLAG_DIRECT_INFERENCE), 1u);
     EXPECT_EQ(entries(minimalNetwork, BP_FLAG_PATCH_ACTIVATIONS), 8u + 1 + 7);
     EXPECT_EQ(entries(minimalNetwork, BP_FLAG_PATCH_WEIGHTS), 8u + 1 + 3);
-    EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DIRECT_KERNEL_DATA), 43u - 12);
+    EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DIRECT_KERNEL_DATA), 45u - 12);
     EXPECT_EQ(entries(kernelNetwork, BP_FLAG_DEFERRED_USER_BUFFERS), 15u + 12); // no tensor has a handle
-    // The second tensor's place lies past the end of the section.
-    EXPECT_EQ(entries(kernelNetwork, 0, "kernel_args.data_offset: 9"), 43u - 2);
+    // The output's place lies past the end of the section.
+    EXPECT_EQ(entries(kernelNetwork, 0, "kernel_args.data_offset: 9"), 45u - 2);
 }
 
 // The arguments' byte counts, however the blob names it, and only places in its section.
 TEST(PatchTable, KernelArgumentsInEitherLocation) {
     const std::string network =
-        with(kernelNetwork, "kernel_data.0: " + partOf(kernelNetwork, "kernel_data.4")); // 48 bytes
+        with(kernelNetwork, "kernel_data.0: " + partOf(kernelNetwork, "kernel_data.4")); // 84 bytes
     const struct {
         const char *arguments;
         std::vector<int64_t> places; // in the section
     } cases[] = {
-        {"locale: GFEmbeddedKernel, locale_offset: 0, data_offset: 8", {8, 44}},
-        {"locale: KernelsBuffer, locale_offset: 0, data_offset: 8", {8, 44}},
-        {"locale: KernelsBuffer, locale_offset: 5, data_offset: 3", {8, 44}},
-        {"locale: KernelsBuffer, locale_offset: 9, data_offset: 0", {9}},
-        {"locale: KernelsBuffer, locale_offset: 0, data_offset: 45", {}},
+        {"locale: GFEmbeddedKernel, locale_offset: 0, data_offset: 8", {8, 44, 80}},
+        {"locale: KernelsBuffer, locale_offset: 0, data_offset: 8", {8, 44, 80}},
+        {"locale: KernelsBuffer, locale_offset: 5, data_offset: 3", {8, 44, 80}},
+        {"locale: KernelsBuffer, locale_offset: 9, data_offset: 0", {9, 45}},
+        {"locale: KernelsBuffer, locale_offset: 0, data_offset: 81", {}},
         {"locale: KernelsBuffer, locale_offset: 0xFFFFFFFF, data_offset: 9", {}},
         {"locale: VPU_DDR_Heap, locale_offset: 0, data_offset: 8", {}},
     };
@@ -210,21 +225,33 @@ TEST(PatchTable, SplitInputs) {
     EXPECT_EQ(entries[0].src0_offset, 0u);
 }
 
+// Which operand lies lower is known when both have their buffers: every register is computed from the two.
 TEST(PatchTable, OperandsOfElementwiseTasks) {
-    const Parser parser(blobOf(with(minimalNetwork, "invariant.dpu_task_type: 5")), BP_FLAG_JRP);
-    const Buffer image = parser.filled(BP_BUFFER_INFERENCE);
-    const auto registers = image.at<nn::DPUInvariant>(0x540).registers_;
-    EXPECT_EQ(registers.act_offset[0], 0x2E014000u);
-    EXPECT_EQ(registers.weight_start, 0x80u); // 0x800 bytes apart
-    EXPECT_EQ(registers.tensor_start, 0u);
+    const Parser parser(
+        blobOf(with(minimalNetwork, "invariant: {dpu_task_type: 5, input: {data: {data_index: 0x200}}}")),
+        BP_FLAG_JRP | BP_FLAG_DIRECT_INFERENCE);
     bp_buffer_info_t info = handles();
-    const auto firstOf = [&](uint32_t inputCount) {
-        info.input_count = inputCount;
-        const auto entries = entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info));
-        return entries[2].src0_handle; // after the constant and the first operand
-    };
-    EXPECT_EQ(firstOf(1), 0x111u);
-    EXPECT_EQ(firstOf(2), 0x112u);
+    const Buffer image = parser.filled(BP_BUFFER_INFERENCE, &info);
+    const auto registers = image.at<nn::DPUInvariant>(0x540).registers_;
+    EXPECT_EQ(registers.act_offset[0], 0x2E014200u);
+    EXPECT_EQ(registers.weight_start, 0x60u); // 0x600 bytes apart
+    EXPECT_EQ(registers.tensor_start, 0u);
+    using Entry = std::array<uint64_t, 4>; // place, operation, handle and offset
+    for (const uint32_t inputs : {1, 2}) {
+        info.input_count = inputs;
+        const uint64_t second = info.inputs[inputs - 1];
+        std::vector<Entry> entries;
+        for (const AddressPatchEntry &entry : entriesOf(parser.filled(BP_BUFFER_PATCH_TABLE, &info)))
+            entries.push_back(
+                {static_cast<uint64_t>(entry.dst_offset), entry.op, entry.src0_handle, entry.src0_offset});
+        const std::vector<Entry> expected = {
+            {0x6C0 + 0x10, 0, 0xC, 0},                                          // the transfer's source
+            {0x540 + 0x5C, 0, 0x111, 0x200},  {0x540 + 0x5C, 6, second, 0x800}, // act_offset
+            {0x540 + 0x3C, 0, second, 0x800}, {0x540 + 0x3C, 7, 0x111, 0x200},  // weight_start
+            {0x540 + 0x48, 0, 0x111, 0x200},  {0x540 + 0x48, 7, second, 0x800}, // tensor_start
+        };
+        EXPECT_EQ(entries, expected);
+    }
 }
 
 TEST(PatchTable, OperandsOfElementwiseWorkloads) {
@@ -273,7 +300,8 @@ TEST(PatchTable, InvocationsOwnTensors) {
                 entries.push_back({entry.dst_offset - 3200ull, entry.src0_handle, entry.src0_offset});
         using Entries = decltype(entries);
         // The first of them has no handle to patch with.
-        EXPECT_EQ(entries, flags ? Entries({{44, 0x72, 16}}) : Entries({{8, 0x111, 0}, {44, 0x222, 0}}));
+        EXPECT_EQ(entries, flags ? Entries({{44, 0x72, 16}})
+                                 : Entries({{8, 0x111, 0}, {44, 0x112, 0}, {80, 0x222, 0}}));
     }
 }
 

@@ -45,7 +45,7 @@ TEST(TensorDesc, NetworkTensorsAddLayoutAndQuantisation) {
     const Parser parser(
         blobOf(header("net_output: [{name: 'device', dimensions: [2, 3]}, {name: 'second'}], "
                       "out_tensor_desc: [{name: 'network', strides: [0, 2, 3, 1], data_dtype: U8, "
-                      "quant_zero: [128], quant_mult: [3], quant_shift: [8]}]")),
+                      "quant_zero: [128], quant_mult: [3], quant_shift: [8]}, {quant_mult: [3]}]")),
         0);
     const bp_tensor_desc_t desc = descOf(parser, bpParserGetOutputTensorDesc);
     EXPECT_STREQ(desc.name, "network");
@@ -55,7 +55,13 @@ TEST(TensorDesc, NetworkTensorsAddLayoutAndQuantisation) {
     EXPECT_EQ(desc.network_data_type, 5u);
     EXPECT_FLOAT_EQ(desc.scale, 256 / 3.0f);
     EXPECT_EQ(desc.zero_point, 128);
-    EXPECT_STREQ(descOf(parser, bpParserGetOutputTensorDesc, 1).name, "second");
+    const bp_tensor_desc_t second = descOf(parser, bpParserGetOutputTensorDesc, 1);
+    EXPECT_STREQ(second.name, "second");
+    EXPECT_EQ(second.scale, 1); // without a zero point there is no quantisation
+    EXPECT_EQ(second.zero_point, 0);
+    uint64_t count = 0;
+    EXPECT_EQ(bpParserGetOutputCount(parser.get(), &count), BP_RESULT_SUCCESS);
+    EXPECT_EQ(count, 2u);
 }
 
 TEST(TensorDesc, SecondLists) {

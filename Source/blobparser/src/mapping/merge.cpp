@@ -7,6 +7,7 @@
 #include "support/result.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <limits>
 #include <span>
@@ -129,7 +130,8 @@ public:
           head_(*reinterpret_cast<HostParsedInference *>(image_)),
           mapped_(*reinterpret_cast<MappedInference *>(image_ + firstMappedInference)),
           patches_(static_cast<AddressPatchEntry *>(output.patch_table),
-                   *output.patch_table_size / sizeof(AddressPatchEntry)) {}
+                   *output.patch_table_size / sizeof(AddressPatchEntry)),
+          kernel_data_(static_cast<uint8_t *>(output.kernel_data), *output.kernel_data_size) {}
 
     void build_merged_inference();
 
@@ -175,7 +177,9 @@ private:
     HostParsedInference &head_;
     MappedInference &mapped_;
     const std::span<AddressPatchEntry> patches_;
+    const std::span<uint8_t> kernel_data_;
     size_t patch_count_ = 0;
+    const ActRuntimeConfig *last_runtime_ = nullptr; // of the networks with kernels
 
     // The item that is being added, and what was added before it.
     uint64_t number_ = 0;
@@ -189,30 +193,35 @@ void bp_merged_inference_t::build_merged_inference() {
     for (const item_t &item : items_)
         add(item);
     add_own_patches();
-    // What a caller patches must not be left over from another table.
+    // Nothing must be left over from what the buffers held before.
     std::fill(patches_.begin() + patch_count_, patches_.end(), AddressPatchEntry{});
+    std::fill(kernel_data_.begin() + kernel_data_offset_, kernel_data_.end(), 0);
 }
 
 void bp_merged_inference_t::start() {
+    // The lengths at the start are the caller's. All else that isn't copied from the items is 0: the gaps
+    // before the arrays, and what comes from the second engine's tasks on, as these aren't merged.
+    const auto clear = [this](uint64_t from, uint64_t to) { std::memset(image_ + from, 0, to - from); };
+    clear(offsetof(ResourceRequirements, reserved0), first_array);
+    for (const uint64_t offset : sizes_.layout.offsets)
+        clear(offset - 64, offset);
+    clear(sizes_.layout.offsets[dmaArray1], *output_.inference_size);
     const auto host_address = [this](uint64_t offset) { return reinterpret_cast<uint64_t>(image_) + offset; };
     head_.mapped_inference_address = host_address(firstMappedInference);
     head_.mapped_inference_count = 1;
-    head_.resources.nn_slice_count_ = 0;
     head_.resources.nn_barriers_ = std::min<uint64_t>(items_.size(), barrier_count);
     for (size_t kind = 0; kind < arrayKinds; kind++)
         arrayReference(mapped_, kind) = {host_address(sizes_.layout.offsets[kind]), sizes_.counts[kind]};
-    mapped_.vqxRtConfigs_ = {}; // stays so if no network has kernels
-    // The second engine's tasks aren't merged.
-    std::memset(array<DMATask>(dmaArray1), 0, sizes_.counts[dmaArray1] * sizeof(DMATask));
-    std::memset(array<BarrierConfig>(barrierArray), 0, items_.size() * sizeof(BarrierConfig));
+    for (const item_t &item : items_)
+        if (item.mapped->act_kernel_invocations.count)
+            last_runtime_ = &item.mapped->vqxRtConfigs_;
 }
 
 void bp_merged_inference_t::add(const item_t &item) {
-    uint8_t *const kernel_data = static_cast<uint8_t *>(output_.kernel_data) + kernel_data_offset_;
-    if (item.kernel_data.data())
-        std::memcpy(kernel_data, item.kernel_data.data(), item.kernel_data.size());
-    else
-        std::memset(kernel_data, 0, item.kernel_data.size());
+    const uint64_t stored = item.kernel_data.data() ? item.kernel_data.size() : 0;
+    const auto kernel_data = kernel_data_.begin() + kernel_data_offset_;
+    std::copy_n(item.kernel_data.begin(), stored, kernel_data);
+    std::fill(kernel_data + stored, kernel_data + item.kernel_data_share(), 0);
 
     item_patches_.clear();
     for (const AddressPatchEntry &patch : item.patches)
@@ -327,13 +336,18 @@ void bp_merged_inference_t::add_kernel_arguments(const item_t &item) {
     }
 }
 
-// The last network's runtime serves them all.
+// The last network's runtime serves them all. Its fixed addresses must not be patched for those before it.
 void bp_merged_inference_t::add_runtime(const item_t &item) {
     const ActRuntimeConfig &from = item.mapped->vqxRtConfigs_;
     ActRuntimeConfig &to = mapped_.vqxRtConfigs_;
     to = from;
-    move_patches_of(item, from.act_rt_window_base, to.act_rt_window_base, !item.tells_kernel_patches);
-    move_patches_of(item, from.stack_frames, to.stack_frames, !item.tells_kernel_patches);
+    const auto move = [&](const uint32_t &address, uint32_t &merged, uint32_t last) {
+        if (last == 0 || last == JRP::patch_mark)
+            move_patches_of(item, address, merged, !item.tells_kernel_patches);
+    };
+    move(from.act_rt_window_base, to.act_rt_window_base, last_runtime_->act_rt_window_base);
+    for (size_t i = 0; i < std::size(from.stack_frames); i++)
+        move(from.stack_frames[i], to.stack_frames[i], last_runtime_->stack_frames[i]);
 }
 
 // Each network produces for the next one.

@@ -102,20 +102,19 @@ private:
 constexpr int8_t tile_codes[16] = {-1, -1, -1, 6, -1, -1, 5, 9, -1, 7, -1, 10, 4, 11, 8, 12};
 
 // Returns false for a set that can't be encoded.
-bool add_tiles(tiles_t rule, uint32_t tiles, int32_t offset, uint64_t &result) {
-    result = static_cast<int64_t>(offset);
+bool add_tiles(tiles_t rule, uint32_t tiles, uint32_t offset, uint64_t &result) {
+    result = offset;
     if (rule == tiles_t::none || tiles == 0)
         return true;
     if (std::has_single_bit(tiles)) {
-        result = std::countr_zero(tiles) * nn::cmxTileSize + static_cast<uint32_t>(offset);
+        result = std::countr_zero(tiles) * nn::cmxTileSize + offset;
         return true;
     }
     if (rule == tiles_t::single)
         return true;
     if (tiles >= std::size(tile_codes) || tile_codes[tiles] < 0)
         return false;
-    result = static_cast<int64_t>(
-        static_cast<int32_t>(tile_codes[tiles] * nn::cmxTileSize + static_cast<uint32_t>(offset)));
+    result = tile_codes[tiles] * nn::cmxTileSize + offset;
     return true;
 }
 
@@ -143,29 +142,28 @@ void relocations_t::record_entry(relocation_list_t list, const relocation_t &rel
 
 void relocations_t::add_reference(const nn::RelativeAddress &reference, int32_t dst_offset, uint32_t size) {
     const auto [location, index, data_offset, sparsity_offset, se_offset, handle] = reference;
-    const auto offset = static_cast<int32_t>(data_offset);
     switch (location) {
     case Location::constants:
-        return record_entry(
-            list_constants,
-            {dst_offset, index, static_cast<int32_t>(constant_offsets_[index] + data_offset), size, handle});
+        return record_entry(list_constants,
+                            {dst_offset, index, constant_offsets_[index] + data_offset, size, handle});
     case Location::kernelData:
     case Location::kernelBuffer:
         if (!(flags_ & BP_FLAG_DIRECT_KERNEL_DATA)) {
             const nn::KernelPlace place = *nn::kernelPlaceOf(reference);
             record_entry(list_kernel_data,
                          {dst_offset, index,
-                          static_cast<int32_t>(kernel_offsets_[place.section] + place.offset), size, handle});
+                          static_cast<uint32_t>(kernel_offsets_[place.section] + place.offset), size,
+                          handle});
         }
         return;
     case Location::input:
-        return record_entry(list_inputs, {dst_offset, index, offset, size, handle});
+        return record_entry(list_inputs, {dst_offset, index, data_offset, size, handle});
     case Location::output:
-        return record_entry(list_outputs, {dst_offset, index, offset, size, handle});
+        return record_entry(list_outputs, {dst_offset, index, data_offset, size, handle});
     case Location::scratch:
-        return record_entry(list_scratch, {dst_offset, 0, offset, size, handle});
+        return record_entry(list_scratch, {dst_offset, 0, data_offset, size, handle});
     case Location::cmx:
-        return record_entry(list_weights, {dst_offset, 0, offset, size, handle});
+        return record_entry(list_weights, {dst_offset, 0, data_offset, size, handle});
     default:
         return;
     }
@@ -174,7 +172,7 @@ void relocations_t::add_reference(const nn::RelativeAddress &reference, int32_t 
 void relocations_t::record_kernel_argument(relocation_list_t list, const nn::RelativeAddress &tensor,
                                            uint32_t section, uint32_t offset) {
     record_entry(list, {static_cast<int32_t>(kernel_offsets_[section] + offset), tensor.index,
-                        static_cast<int32_t>(tensor.data_offset), 4, tensor.handle});
+                        tensor.data_offset, 4, tensor.handle});
 }
 
 void relocations_t::mark_places(uint8_t *image) const {

@@ -37,7 +37,7 @@ enum relocation_list_t {
 struct relocation_t {
     int32_t dst_offset;
     uint32_t index; // of the section or tensor, or a set of tiles
-    int32_t src_offset;
+    uint32_t src_offset;
     uint32_t size; // of the place
     uint64_t handle;
 };
@@ -72,8 +72,8 @@ public:
     // The same with a list of the caller's choice.
     template <typename Field>
     void record(relocation_list_t list, const nn::RelativeAddress &source, const Field *field) {
-        record_entry(list, {offset_of(field), source.index, static_cast<int32_t>(source.data_offset),
-                            sizeof(*field), source.handle});
+        record_entry(list,
+                     {offset_of(field), source.index, source.data_offset, sizeof(*field), source.handle});
     }
     // The place lies in a kernel section.
     void record_kernel_argument(relocation_list_t list, const nn::RelativeAddress &tensor, uint32_t section,
@@ -81,7 +81,7 @@ public:
     // The field holds the address of one of the image's own arrays.
     void record_image_address(const uint64_t *field, uint64_t array_offset) {
         record_entry(list_image,
-                     {offset_of(field), 0, static_cast<int32_t>(array_offset), sizeof(*field), 0});
+                     {offset_of(field), 0, static_cast<uint32_t>(array_offset), sizeof(*field), 0});
     }
 
     // Writes the mark to all places in the image but those of its own arrays' addresses.
