@@ -43,7 +43,6 @@ void Preprocessor::processLines() {
         nesting_ = source().frontRun().nesting;
         const SourceLine line = source().takeFront();
         processLine(line);
-        limits().allowMessages(line.location());
     }
 }
 

@@ -69,6 +69,8 @@ void Preprocessor::repeat(const SourceLine &line) {
         log_.report(Log::ERR_INVALID_SYNTAX_SYMBOL(location));
         return;
     }
+    if (!limits().allowItemsOf(countText, location))
+        return;
     int32_t count = 0;
     if (!evaluateExpression(log_, countText, count, location) || count < 0) {
         log_.report(Log::ERR_INVALID_REPEAT_SPECIFIER(location));

@@ -162,6 +162,57 @@ TEST(Parser, RepeatedWork) {
     }
 }
 
+// A line of that many items, made of few characters.
+std::string definitionOfLine(std::string_view item, std::string_view joint, int doublings) {
+    std::string text;
+    for (int step = 0; step != doublings; ++step) {
+        const std::string next = "A" + std::to_string(step + 1);
+        text.append(".set A" + std::to_string(step) + " ")
+            .append(next)
+            .append(joint)
+            .append(next)
+            .append("\n");
+    }
+    text.append(".set A" + std::to_string(doublings) + " ").append(item);
+    for (int index = 1; index != 100; ++index)
+        text.append(joint).append(item);
+    return text.append("\n");
+}
+
+TEST(Parser, GeneratedExpressionsCountWithTheirOperands) {
+    const std::string operands = definitionOfLine("1", "+", 13);
+    const std::string_view lines[] = {
+        ".if A0\n.endif", ".set N (A0)", ".salign A0", ".size a, (A0)", ".code\nNOP (A0)",
+    };
+    for (std::string_view line : lines)
+        EXPECT_TRUE(assemble(operands + std::string(line), {}, 10 << 20)
+                        .messages.starts_with("Repeats, macros and symbols make more than 256 MiB of source"))
+            << line;
+
+    std::string own = "1";
+    for (int index = 1; index != 1'000'000; ++index)
+        own += "+1";
+    EXPECT_EQ(assemble(".data\n.fill 1, 4, (" + own + ")", {}, 1 << 20).sections(), ".data:40420F00 ");
+}
+
+TEST(Parser, MessagesCountBeforeTheirLineIsDone) {
+    const std::string sources[] = {
+        definitionOfLine("1", " ", 7) + ".data\n.float A0",
+        definitionOfLine("1", " ", 7) + ".data\n.float16 A0",
+        definitionOfLine("1.5", " ", 7) + ".data\n.word A0",
+        definitionOfLine("\"\\x\"", " ", 7) + ".data\n.ascii A0",
+        definitionOfLine("N", "||", 7) + ".code\nA0",
+        // One that is as long as its line.
+        definitionOfLine("n", "*", 12) + ".if A0\n.endif",
+    };
+    for (const std::string &source : sources) {
+        const std::string messages = assemble(source, {}, 1 << 20).messages;
+        EXPECT_NE(messages.find("Repeats, macros and symbols make more than 256 MiB"), std::string::npos)
+            << source;
+        EXPECT_LT(messages.size(), 200'000) << source;
+    }
+}
+
 // Each of these lines once went through everything before it.
 TEST(Parser, LongSourcesTakeLinearTime) {
     std::string files, labels = ".code\n.Lfunc_begin0:\n.local a0",
