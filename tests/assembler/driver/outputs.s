@@ -34,6 +34,14 @@ RUN: not orvaAsm --cv 6540xx - -o /dev/stdin < a.s
 RUN: not orvaAsm --cv 6540xx a.s b.s -o:x.inc -o:b.o && rm b.o
 RUN: diff -r . ../copy && cd ..
 
+Nor one that a line only names, because the line is wrong or the source breaks off.
+RUN: mkdir names && cd names && echo blob > d.o && chmod 0 d.o && echo .data > d.s
+RUN: echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo x: >> d.s && echo '.incbin "d.o", 16' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo '.include "d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo '.incbin "d.o" /*' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo .abort > d.s && echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
+
 An object that can't be written whole is gone; a device stays.
 RUN: not orvaAsm --cv 6540xx a.s -o /dev/full 2>&1 | FileCheck %s --check-prefix=FULL
 FULL: ERROR: Cannot create the </dev/full> file
