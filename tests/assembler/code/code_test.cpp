@@ -261,6 +261,7 @@ TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
         {"6540xx", "BRU.JMP I3\nNOP 4\nNOP\nNOP", "47 19 03 30 07 07 "},
         {"6540xx", "BRU.SWP I3, I4\nNOP 4\nNOP\nNOP", "87 90 31 00 30 07 07 "},
         {"6540xx", "BRU.BRA 5\nNOP 6", "C7 05 00 01 50 "},
+        {"6540xx", "BRU.BRA 5\nNOP 5\n.lalign\nNOP 1", "C7 05 00 0D 30 8F 00 00 00 00 00 00 00 00 00 00 00 "},
         // The window of a label: what is written behind the first bundle.
         {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5\nNOP", "87 8B 20 00 40 40 07 "},
         {"6540xx", "BRU.RPL I1, I2", "87 8B 00 00 "},

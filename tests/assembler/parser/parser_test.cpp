@@ -106,8 +106,8 @@ TEST(Parser, DataDirectives) {
          "Invalid expression at line 4\nInvalid symbol arithmetics +\"a+b\" at line 5\n"
          "Too many close parentheses 1) at line 6\n"},
         {".data\n.word (1/0), (3-1), b", ".data:000000000200000000000000 ", "Division by zero at line 2\n"},
-        {".data\n.ESC_DBRK\n.ascii \"ab\", c \"\" \"\\x41\\101\\n\\q\\\"\"\n.string \"a;b\" \"\"",
-         ".data:0161626341410A7122613B620000 "},
+        {".data\n.ESC_DBRK\n.ascii \"ab\", c \"\" \"\\x4F\\101\\n\\q\\\"  \"\n.string \"a;b\" \"\"",
+         ".data:016162634F410A71222020613B620000 "},
         {".data\n.ascii \"\\400\"\n.asciiz \"\\x\" \"a\"", ".data:006100 ",
          "Invalid escape sequence at line 2\nInvalid escape sequence at line 3\n"},
         {".data\n.fill 3, 2, 0x1234\n.fill 2\n.fill 1, 4, -1\n.fill 1, 8, 0xFFFFFFFF\n.fill 1,12,1",
