@@ -57,6 +57,10 @@ But not through a link.
 RUN: echo old > log && not orvaAsm --cv 6540xx bad.s -o /dev/stdout >> log && grep -q old log
 RUN: ln -s log bad.o && not orvaAsm --cv 6540xx bad.s && grep -q old log
 
+An end that the source asks for is no error.
+RUN: printf '.code\nNOP 3\nNOP\n.abort\nbogus' > abort.s && orvaAsm --cv 6540xx abort.s
+RUN: llvm-readelf -S abort.o | grep -E 'S.text +PROGBITS +0+ [0-9a-f]+ 000002'
+
 What can't be read is no empty source.
 RUN: not orvaAsm --cv 6540xx - -o dir.o < . 2>&1 | FileCheck %s --check-prefix=FOLDER
 FOLDER: ERROR: File <-> not found
@@ -74,6 +78,8 @@ INPUTS-DAG: ERROR: File <missing.s> does not exist or cannot be opened
 INPUTS-DAG: ERROR: File <out> does not exist or cannot be opened
 INPUTS-DAG: ERROR: File <circle> does not exist or cannot be opened
 INPUTS-DAG: INFO: Assembled 4 files with 3 errors and 0 warnings.
+RUN: not orvaAsm --cv 6540xx 2>&1 | FileCheck %s --check-prefix=NONE
+NONE: ERROR: Please specify at least one file to assemble.
 */
 .code .text
 NOP

@@ -93,6 +93,8 @@ TEST(Parser, DataDirectives) {
     check({
         {".data\n.byte 1, 2, 0x3 0b11", ".data:01020303 "},
         {".data\n.short 0x1234\n.longlong -2\n.int (2*3)", ".data:3412FEFFFFFFFFFFFFFF06000000 "},
+        {".data\n.hword 1\n.int 2\n.long 3\n.single 1.0\n.float32 1.0",
+         ".data:010002000000030000000000803F0000803F "},
         {".data\n.byte 0x1FF, -1", ".data:FFFF ",
          "45: Conversion from 'short' to 'byte', possible loss of data at line 2\n"
          "45: Conversion from 'longlong' to 'byte', possible loss of data at line 2\n"},
@@ -162,8 +164,8 @@ TEST(Parser, RepeatedWork) {
     }
 }
 
-// A line of that many items, made of few characters.
-std::string definitionOfLine(std::string_view item, std::string_view joint, int doublings) {
+// Definitions that make of A0 a hundred items, doubled that many times.
+std::string definitionsOfA0(std::string_view item, std::string_view joint, int doublings) {
     std::string text;
     for (int step = 0; step != doublings; ++step) {
         const std::string next = "A" + std::to_string(step + 1);
@@ -180,7 +182,7 @@ std::string definitionOfLine(std::string_view item, std::string_view joint, int 
 }
 
 TEST(Parser, GeneratedExpressionsCountWithTheirOperands) {
-    const std::string operands = definitionOfLine("1", "+", 13);
+    const std::string operands = definitionsOfA0("1", "+", 13);
     const std::string_view lines[] = {
         ".if A0\n.endif", ".set N (A0)", ".salign A0", ".size a, (A0)", ".code\nNOP (A0)",
     };
@@ -197,13 +199,13 @@ TEST(Parser, GeneratedExpressionsCountWithTheirOperands) {
 
 TEST(Parser, MessagesCountBeforeTheirLineIsDone) {
     const std::string sources[] = {
-        definitionOfLine("1", " ", 7) + ".data\n.float A0",
-        definitionOfLine("1", " ", 7) + ".data\n.float16 A0",
-        definitionOfLine("1.5", " ", 7) + ".data\n.word A0",
-        definitionOfLine("\"\\x\"", " ", 7) + ".data\n.ascii A0",
-        definitionOfLine("N", "||", 7) + ".code\nA0",
+        definitionsOfA0("1", " ", 7) + ".data\n.float A0",
+        definitionsOfA0("1", " ", 7) + ".data\n.float16 A0",
+        definitionsOfA0("1.5", " ", 7) + ".data\n.word A0",
+        definitionsOfA0("\"\\x\"", " ", 7) + ".data\n.ascii A0",
+        definitionsOfA0("N", "||", 7) + ".code\nA0",
         // One that is as long as its line.
-        definitionOfLine("n", "*", 12) + ".if A0\n.endif",
+        definitionsOfA0("n", "*", 12) + ".if A0\n.endif",
     };
     for (const std::string &source : sources) {
         const std::string messages = assemble(source, {}, 1 << 20).messages;
@@ -422,6 +424,8 @@ TEST(Parser, Diagnostics) {
          "44: Type mismatch from 'F32' to 'byte' at line 3\n"
          "45: Conversion from 'short' to 'byte', possible loss of data at line 5\n"
          "20: .NOWARNEND has no effect at line 6\n30: Deprecated directive nowarn low at line 7\n"},
+        {".data\n.nowarn\n.byte 300\n.nowarnend\n.byte 300", ".data:2C2C ",
+         "45: Conversion from 'short' to 'byte', possible loss of data at line 5\n"},
         {".nolist\n.list\n.nolist\n.nolist", "",
          ".nolist exceeded the number of .list at line 1\n.nolist exceeded the number of .list at line 4\n"},
         {".data\n.byte 1\n.abort\n.byte 2", ".data:01 ", "INFO: Aborting assembly at line 3\n"},
