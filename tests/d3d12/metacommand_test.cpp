@@ -257,6 +257,15 @@ TEST_F(Metacommand, RefusesWhatItCannotCreate) {
     runtime.stores = 0;
     std::fill(creation.begin(), creation.end(), std::byte{0xFF});
     EXPECT_EQ(create(4), TORVEN::E_FAIL); // the compiler knows no such type
+    // It can tell a plan's size, and then fail to make it.
+    const auto createPlan =
+        std::exchange(device->library.createPlan,
+                      [](uint32_t, uint64_t, const void *, uint32_t, void *plan, uint64_t *size) -> uint32_t {
+                          *size = 16;
+                          return plan != nullptr;
+                      });
+    EXPECT_EQ(create(4), TORVEN::E_FAIL);
+    device->library.createPlan = createPlan;
     EXPECT_EQ(runtime.stores, 0);
 
     const VpuDeviceCallbacks callbacks = runtime.callbacks();
@@ -419,7 +428,7 @@ TEST_F(Binding, PassesAGraphNodesBlockOn) {
 TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
     ASSERT_EQ(create(19), 0);
     standins::CommandList list(device);
-    const uint64_t unknownMemory[2] = {0x7777000, 0x40};
+    const uint64_t unknownMemory[2] = {0x7777000, 0x5'0000'0040}; // more than 4 GiB
     std::memcpy(runtime.memory(heapGpu) + 64 * 2, unknownMemory, 16);
     VpuAllocation unmapped = add(runtime.allocate(0x20000, 64, VPU_ALLOCATION_UNMAPPED));
     block[0] = unmapped.GpuBase;
@@ -430,7 +439,7 @@ TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
     block[5] = heapGpu + 13 * 64 - 16; // the heap ends before the descriptor does
     ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
     metacommand_bindings::initialize_record record{};
-    record.slots[2] = {0, 0x7777000, 0x40};
+    record.slots[2] = {0, 0x7777000, 0x5'0000'0040};
     record.slots[3] = slot(3);
     EXPECT_EQ(std::memcmp(&record, &list.composer.initializations.at(0).record, sizeof record), 0);
 
