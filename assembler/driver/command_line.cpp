@@ -70,7 +70,8 @@ bool addIncludePath(Log::LogContext &log, OptionValue value, AsmOptions &options
     std::string_view path = value.value_or("");
     if (path.empty())
         return fail(log, Log::ERR_INVALID_INCLUDE_PATH());
-    if (path.ends_with('/') || path.ends_with('\\'))
+    // A separator alone is the root.
+    if (path.size() > 1 && (path.ends_with('/') || path.ends_with('\\')))
         path.remove_suffix(1);
     options.includePaths.emplace_back(path);
     return true;

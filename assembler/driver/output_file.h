@@ -21,11 +21,11 @@ struct Output {
     std::optional<ObjectBytes> object;
 };
 
-// Writes and deletes the objects of a run, but no file that the run reads.
+// Writes and deletes the objects of a run, but no file that its sources name.
 class OutputFiles {
 public:
     explicit OutputFiles(const std::vector<std::string> &inputs);
-    // What else has been read.
+    // What else the sources name.
     void protect(const std::set<platform::FileIdentity> &files) { read_.insert(files.begin(), files.end()); }
     // What another input may still read has to wait until all of them have been read.
     void postpone(Output output) { waiting_.push_back(std::move(output)); }

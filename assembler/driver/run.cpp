@@ -82,11 +82,12 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
             if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
                 bytes = writeElfObject(log, object, input, platform, options);
         } catch (...) { // the memory may be gone; what was done before stays
-            outputs.protect(reader.openedFiles());
+            outputs.protect(reader.namedFiles());
             outputs.finishPostponed(runLog);
             throw;
         }
-        outputs.protect(reader.openedFiles());
+        reader.findFilesOf(reader.lines, options.includePaths);
+        outputs.protect(reader.namedFiles());
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));
     }

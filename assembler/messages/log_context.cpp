@@ -39,6 +39,8 @@ void LogContext::emit(const LogMessage &message) {
             return;
         ++shownWarnings_;
     }
+    if (isFault && limit != nullptr && !limit->allowMessage(message))
+        return;
     std::ostream &stream = isFault ? *errorStream_ : *outputStream_;
     stream << message << '\n' << std::flush;
 }

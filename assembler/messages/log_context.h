@@ -12,6 +12,16 @@
 
 namespace Log {
 
+// Has a say in how much is written.
+class MessageLimit {
+public:
+    // Asked before each error and warning. What it refuses counts, but isn't written.
+    virtual bool allowMessage(const LogMessage &message) = 0;
+
+protected:
+    ~MessageLimit() = default;
+};
+
 // Filters, counts and writes messages. A run copies its context for each file and each analysis, so that
 // these have counts of their own, and takes the counts back with addCounts. Copies share the streams.
 class LogContext {
@@ -42,6 +52,7 @@ public:
     bool allWarningsOff = false;
     bool scopeWarningsOff = false; // until the end of the .nowarn scope
     bool showAllWarnings = false;  // also those hidden by default
+    MessageLimit *limit = nullptr; // if there is one
 
 private:
     enum Visibility : bool { Shown, Hidden };

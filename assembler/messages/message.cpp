@@ -54,6 +54,13 @@ void Value::appendHexadecimal(std::string &out, int minimumDigits) const {
         out += "0123456789ABCDEF"[number >> shift & 0xF];
 }
 
+size_t LogMessage::sizeOfValues() const {
+    size_t size = location_.file.size();
+    for (const Value &value : values_)
+        size += value.textSize();
+    return size;
+}
+
 std::string LogMessage::text() const {
     std::string text;
     appendFormatted(text, definition_.format, values_);

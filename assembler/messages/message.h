@@ -36,6 +36,7 @@ public:
     Value(Number number)
         : number_(static_cast<uint64_t>(number)), isNegative_(std::signed_integral<Number> && number < 0) {}
 
+    size_t textSize() const { return text_.size(); }
     void appendText(std::string &out) const { out += text_; }
     void appendDecimal(std::string &out) const;
     void appendHexadecimal(std::string &out, int minimumDigits) const;
@@ -59,6 +60,10 @@ public:
     Severity severity() const { return definition_.severity; }
     int warningNumber() const { return definition_.warningNumber; }
     bool isHiddenByDefault() const { return definition_.hidden; }
+    // Null if it is about no place in the source.
+    const SourceLocation *location() const { return isLocated_ ? &location_ : nullptr; }
+    // How many characters its values and its place bring along, which can be far more than its own.
+    size_t sizeOfValues() const;
     std::string text() const;
     // The whole line with its prefix and its place in the source, without an end of line.
     std::string toString() const;

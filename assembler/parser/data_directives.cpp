@@ -69,10 +69,7 @@ void Parser::directiveIntegers(std::string_view operands, uint32_t width, const 
     if (operands.empty())
         return log_.report(Log::ERR_EXPRESSION_NOT_DEFINED(line.location(), firstWord(line.text())));
     std::optional<std::string_view> numbers = evaluateGroups(operands, line);
-    if (!numbers)
-        return;
-    constexpr size_t longList = 1 << 20;
-    if (numbers->size() > longList && !reader_.limits.allowItems(numbers->size() / 2, line.location()))
+    if (!numbers || !reader_.limits.allowItemsOf(*numbers, line.location(), ExpansionLimits::ReferenceCost))
         return;
     literals_.clear();
     Tokenizer tokens(*numbers, operandDelimiters);

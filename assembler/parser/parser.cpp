@@ -39,7 +39,6 @@ void Parser::run() {
     while (!lines.empty() && !reader_.limits.isSpent()) {
         const SourceLine line = lines.takeFront();
         parseLine(line);
-        reader_.limits.allowMessages(line.location());
     }
     if (reader_.limits.isSpent())
         return;
@@ -53,6 +52,8 @@ void Parser::run() {
 
 void Parser::parseLine(const SourceLine &line) {
     std::string_view text = line.text();
+    if (!reader_.limits.allowItemsOf(text, line.location()))
+        return;
     bool hasMarks = holdsMarks(text);
     if (hasMarks && usesForeignComment(text))
         return reportNonCStyleComment(line);

@@ -1,7 +1,6 @@
 // Directives that write texts, repeated values and whole files.
 #include "assembler/object/bytes.h"
 #include "assembler/parser/parser.h"
-#include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
@@ -141,16 +140,18 @@ void Parser::directiveIncbin(std::string_view operands, const SourceLine &line) 
     SourceLocation location = line.location();
     if (operands.empty())
         return log_.report(Log::ERR_INVALID_INCBIN_SYNTAX(location));
-    if (section_.kind == DataSection && object_.dataLabelCount == 0)
-        return log_.report(Log::ERR_INVALID_NAME_INCBIN(location));
+    const std::optional<std::string> path = reader_.find(operands, options_.includePaths, line.file());
+    if (section_.kind == DataSection && object_.dataLabelCount == 0) {
+        if (reader_.limits.allowData(ExpansionLimits::fileCost(operands), location))
+            log_.report(Log::ERR_INVALID_NAME_INCBIN(location));
+        return;
+    }
     if (section_.alignment != 0)
         padTo(section_.alignment, line);
     section_.alignment = 0;
 
     if (reader_.limits.isSpent())
         return;
-    std::optional<std::string> path =
-        findIncludeFile(operands, options_.includePaths, directoryOf(line.file()));
     auto [file, isCounted] = path ? reader_.open(*path) : SourceReader::OpenedFile{};
     if (isCounted && !reader_.limits.allowData(ExpansionLimits::fileCost(operands), location))
         return;

@@ -67,8 +67,7 @@ void ConditionalProcessor::handleEndIf(const SourceLine &line) {
 }
 
 void ConditionalProcessor::finish(std::string_view lastFile) {
-    for (; !levels_.empty() && preprocessor_.limits().allowMessages(levels_.back().body);
-         levels_.pop_back()) {
+    for (; !levels_.empty() && !preprocessor_.limits().isSpent(); levels_.pop_back()) {
         const SourceLocation &body = levels_.back().body;
         log_.report(Log::ERR_EOF_INSIDE_CONDITIONAL(lastFile.empty() ? body.file : lastFile));
         log_.report(Log::ERR_UNTERMINATED_CONDITIONAL(body));
@@ -94,7 +93,8 @@ bool ConditionalProcessor::evaluateCondition(PreprocessorDirective directive, co
     std::optional<std::string_view> expression =
         preprocessor_.substituteSymbols(afterFirstWord(line.text()), line.location());
     int32_t value = 0;
-    if (!expression || !evaluateExpression(log_, *expression, value, line.location()))
+    if (!expression || !preprocessor_.limits().allowItemsOf(*expression, line.location()) ||
+        !evaluateExpression(log_, *expression, value, line.location()))
         return false;
     switch (directive) {
     case IfEqual:

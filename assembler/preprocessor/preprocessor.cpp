@@ -25,6 +25,8 @@ void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitio
 void Preprocessor::run() {
     processLines();
     if (limits().isSpent()) {
+        reader_.findFilesOf(output_, options_.includePaths);
+        reader_.findFilesOf(source(), options_.includePaths);
         source().clear();
         return;
     }
@@ -43,7 +45,6 @@ void Preprocessor::processLines() {
         nesting_ = source().frontRun().nesting;
         const SourceLine line = source().takeFront();
         processLine(line);
-        limits().allowMessages(line.location());
     }
 }
 

@@ -60,6 +60,8 @@ void Preprocessor::defineSymbol(const SourceLine &line) {
         return;
     std::string evaluated;
     if (hasParentheses(*value)) {
+        if (!limits().allowItemsOf(*value, line.location()))
+            return;
         // The symbol is defined in any case, so that its uses aren't reported as well.
         evaluated = evaluateParenthesizedGroups(log_, *value, line.location()).value_or("ERROR");
         value = evaluated;
@@ -76,6 +78,8 @@ void Preprocessor::unsetSymbol(const SourceLine &line) {
 }
 
 void Preprocessor::declareScope(std::string_view kind, const SourceLine &line) {
+    if (!limits().allowItemsOf(line.text(), line.location(), ExpansionLimits::ReferenceCost))
+        return;
     Tokenizer tokens(afterFirstWord(line.text()), {" ,"});
     for (TokenIterator token = tokens.begin(); token != tokens.end(); token.next()) {
         std::string_view name = trim(token.token());

@@ -15,28 +15,38 @@ bool ExpansionLimits::allowMacro(uint32_t depth, const SourceLocation &location)
     return depth <= MaxMacroDepth || refuse(location, "Macro calls are nested more than 100000 deep");
 }
 
-bool ExpansionLimits::allow(uint64_t cost, const SourceLocation &location, std::string_view reason) {
-    if (cost <= left_ && !isSpent_) {
-        left_ -= cost;
-        return true;
-    }
+bool ExpansionLimits::take(uint64_t cost) {
+    if (isSpent_ || cost > left_)
+        return false;
+    left_ -= cost;
+    return true;
+}
+
+uint64_t ExpansionLimits::takeOwnItems(uint64_t count) {
+    const uint64_t own = std::min(count, ownItems_);
+    ownItems_ -= own;
+    return count - own;
+}
+
+// What it reports is the source's last message.
+bool ExpansionLimits::spend(const SourceLocation &location, std::string_view reason) {
     left_ = 0;
-    if (!isSpent_)
-        log_.report(Log::ERR_FILEERR_GENERAL_STRING(location, reason));
-    isSpent_ = true;
+    if (std::exchange(isSpent_, true))
+        return false;
+    log_.limit = nullptr;
+    log_.report(Log::ERR_FILEERR_GENERAL_STRING(location, reason));
+    log_.limit = this;
     return false;
 }
 
 bool ExpansionLimits::allowItems(uint64_t count, const SourceLocation &location, uint64_t cost) {
-    const uint64_t own = std::min(count, ownItems_);
-    ownItems_ -= own;
-    return allow((count - own) * cost, location);
+    return allow(takeOwnItems(count) * cost, location);
 }
 
-bool ExpansionLimits::allowMessages(const SourceLocation &location) {
-    const uint32_t messages = static_cast<uint32_t>(log_.errorCount()) + log_.warningCount();
-    const uint32_t added = messages - std::exchange(messages_, messages);
-    return added == 0 ? !isSpent_ : allowItems(added, location, MessageCost);
+bool ExpansionLimits::allowMessage(const Log::LogMessage &message) {
+    constexpr size_t usualSize = 128; // a longer one counts as several
+    const uint64_t cost = takeOwnItems(1 + message.sizeOfValues() / usualSize) * MessageCost;
+    return take(cost) || spend(message.location() ? *message.location() : place_, TooMuchText);
 }
 
 bool ExpansionLimits::refuse(const SourceLocation &location, std::string_view reason) {

@@ -4,6 +4,17 @@
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
+namespace {
+
+// What a wrong operand means: the text in its quotes, or its first word.
+std::string_view likelyName(std::string_view operand) {
+    if (operand.starts_with('"'))
+        return operand.substr(1, operand.find('"', 1) - 1);
+    return firstToken(operand, operandDelimiters);
+}
+
+} // namespace
+
 bool SourceReader::openFile(std::string_view name) {
     InternedString file = names.internString(name);
     platform::InputFile input = open(file.text()).file;
@@ -46,9 +57,37 @@ SourceReader::OpenedFile SourceReader::open(const std::string &name) {
     OpenedFile opened{name == "-" ? platform::InputFile::standardInput()
                                   : platform::InputFile(resolvePath(name))};
     if (opened.file.isOpen())
-        if (std::optional<platform::RegularFile> regular = opened.file.regularFile())
+        if (std::optional<platform::RegularFile> regular = opened.file.regularFile()) {
+            namedFiles_.insert(regular->identity);
             opened.isCounted = !openedFiles_.insert(regular->identity).second || regular->size == 0;
+        }
     return opened;
+}
+
+std::optional<std::string> SourceReader::find(std::string_view name,
+                                              const std::vector<std::string> &includeFolders,
+                                              InternedString includingFile) {
+    std::optional<std::string> path = findIncludeFile(name, includeFolders, includingFile);
+    const std::optional<std::string> meant =
+        path ? path : findIncludeFile(likelyName(name), includeFolders, includingFile, isExistingFile);
+    if (meant)
+        if (std::optional<platform::RegularFile> regular = platform::regularFile(*meant))
+            namedFiles_.insert(regular->identity);
+    return path;
+}
+
+void SourceReader::findFilesOf(const LineList &rest, const std::vector<std::string> &includeFolders) {
+    uint64_t room = ExpansionLimits::Budget / 4; // the one for the source may be spent
+    for (const SourceLine &line : rest) {
+        const std::string_view word = firstWord(line.text());
+        if (word != ".incbin" && word != ".include")
+            continue;
+        const std::string_view name = afterFirstWord(line.text());
+        if (ExpansionLimits::fileCost(name) > room)
+            return;
+        room -= ExpansionLimits::fileCost(name);
+        find(name, includeFolders, line.file());
+    }
 }
 
 std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString file, Nesting nesting,

@@ -15,6 +15,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class SourceReader {
 public:
@@ -29,6 +30,13 @@ public:
     // asks for it.
     LineList readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location);
 
+    // The path of a file that a line of the source names, if it can be read. Nothing may be written to the
+    // file from now on, even if the line is wrong.
+    std::optional<std::string> find(std::string_view name, const std::vector<std::string> &includeFolders,
+                                    InternedString includingFile);
+    // The same for lines that aren't carried out because the source breaks off.
+    void findFilesOf(const LineList &rest, const std::vector<std::string> &includeFolders);
+
     // Every file that the source reads is opened here; "-" is the standard input.
     struct OpenedFile {
         platform::InputFile file; // isn't open if the file can't be
@@ -37,8 +45,8 @@ public:
         bool isCounted = true;
     };
     OpenedFile open(const std::string &name);
-    // The regular files among them: nothing may be written to these.
-    const std::set<platform::FileIdentity> &openedFiles() const { return openedFiles_; }
+    // The regular files among those that were opened or found.
+    const std::set<platform::FileIdentity> &namedFiles() const { return namedFiles_; }
 
     LineList lines;
     TextStore texts;
@@ -53,4 +61,5 @@ private:
 
     Log::LogContext &log_;
     std::set<platform::FileIdentity> openedFiles_;
+    std::set<platform::FileIdentity> namedFiles_; // these and others
 };

@@ -69,7 +69,6 @@ constexpr Operator operators[] = {
     {">>", Operation::ShiftRight, 11},
 };
 constexpr Operator openGroup{"(", Operation::OpenGroup, 0};
-constexpr std::string_view impliedZero = "0";
 
 const Operator *findOperator(std::string_view text) {
     for (const Operator &candidate : operators)
@@ -83,61 +82,60 @@ bool isHexDigit(char character) {
            (character >= 'A' && character <= 'F');
 }
 
-// An operator, or a number as written.
-struct Term {
-    const Operator *op = nullptr;
-    std::string_view number;
-};
+using FaultMessage = Log::LocatedMessage<std::string_view>;
 
+// Computes while it reads, so that an expression costs memory for its depth and not for its length.
+template <typename Integer>
 class Evaluator {
 public:
     Evaluator(Log::LogContext &log, std::string_view expression, const SourceLocation &location)
         : log_(log), expression_(expression), location_(location) {}
 
-    // Puts the expression into postfix order. False after a fault.
-    bool convert();
-    // False after a fault.
-    template <typename Integer>
-    bool compute(Integer &result);
-
+    // Nothing after a fault.
+    std::optional<Integer> evaluate();
     // Whether the fault was one for which callers take the expression as unusable, not as 0.
     bool isUnusable() const { return isUnusable_; }
 
 private:
-    using FaultMessage = Log::LocatedMessage<std::string_view>;
     bool fail(const FaultMessage &message, std::string_view detail = {}) {
         log_.report(message(location_, detail));
         return false;
     }
+    // For faults of the values: one in the text that is still to come goes before them.
+    void failLater(const FaultMessage &message) { fault_ = &message; }
 
     void skipBlanks();
     std::string_view takeNumber();
     std::string_view takeOperator();
+    bool read();
     bool pushOperator(std::string_view text, bool isNegation);
     bool closeGroup();
     bool startsNegation() const { return position_ < expression_.size() && expression_[position_] == '-'; }
 
-    template <typename Integer>
-    bool parse(std::string_view number, Integer &value);
-    template <typename Integer>
-    bool apply(Operation operation, Integer left, Integer right, Integer &result);
+    void pushNumber(std::string_view number);
+    void apply(const Operator &op);
+    Integer compute(Operation operation, Integer left, Integer right);
 
     Log::LogContext &log_;
     std::string_view expression_;
     const SourceLocation &location_;
     size_t position_ = 0;
     bool isUnusable_ = false;
-    std::vector<Term> terms_;
-    std::vector<const Operator *> pending_;
+    bool isEmpty_ = true; // neither a number nor an operator so far
+    const FaultMessage *fault_ = nullptr;
+    std::vector<Integer> values_;
+    std::vector<const Operator *> pending_; // operators that wait for their right side, and open groups
 };
 
-void Evaluator::skipBlanks() {
+template <typename Integer>
+void Evaluator<Integer>::skipBlanks() {
     while (position_ < expression_.size() &&
            (expression_[position_] == ' ' || expression_[position_] == '\t'))
         ++position_;
 }
 
-std::string_view Evaluator::takeNumber() {
+template <typename Integer>
+std::string_view Evaluator<Integer>::takeNumber() {
     size_t begin = position_;
     bool isHexadecimal = expression_[begin] == '0' && begin + 1 < expression_.size() &&
                          (expression_[begin + 1] == 'x' || expression_[begin + 1] == 'X');
@@ -151,14 +149,16 @@ std::string_view Evaluator::takeNumber() {
     return expression_.substr(begin, position_ - begin);
 }
 
-std::string_view Evaluator::takeOperator() {
+template <typename Integer>
+std::string_view Evaluator<Integer>::takeOperator() {
     constexpr std::string_view terminators("\0\t ()0123456789", 15);
     size_t begin = position_;
     position_ = std::min(expression_.find_first_of(terminators, begin + 1), expression_.size());
     return expression_.substr(begin, position_ - begin);
 }
 
-bool Evaluator::pushOperator(std::string_view text, bool isNegation) {
+template <typename Integer>
+bool Evaluator<Integer>::pushOperator(std::string_view text, bool isNegation) {
     const Operator *op = findOperator(text);
     if (!op) {
         isUnusable_ = true;
@@ -166,11 +166,11 @@ bool Evaluator::pushOperator(std::string_view text, bool isNegation) {
     }
     if (isNegation) {
         // A subtraction from 0 that is complete before the operator on its left applies.
-        terms_.push_back({nullptr, impliedZero});
+        values_.push_back(0);
     } else {
         int limit = op->precedence + op->isRightAssociative;
         while (!pending_.empty() && pending_.back()->precedence >= limit) {
-            terms_.push_back({pending_.back(), {}});
+            apply(*pending_.back());
             pending_.pop_back();
         }
     }
@@ -178,24 +178,27 @@ bool Evaluator::pushOperator(std::string_view text, bool isNegation) {
     return true;
 }
 
-bool Evaluator::closeGroup() {
+template <typename Integer>
+bool Evaluator<Integer>::closeGroup() {
     while (!pending_.empty()) {
         const Operator *op = pending_.back();
         pending_.pop_back();
         if (op == &openGroup)
             return true;
-        terms_.push_back({op, {}});
+        apply(*op);
     }
     return fail(Log::ERR_MANY_CLOSE_PARANTHESIS, expression_);
 }
 
-bool Evaluator::convert() {
+// False after a fault in the text.
+template <typename Integer>
+bool Evaluator<Integer>::read() {
     skipBlanks();
     bool isNegation = startsNegation();
     while (position_ < expression_.size()) {
         char character = expression_[position_];
         if (isDigit(character)) {
-            terms_.push_back({nullptr, takeNumber()});
+            pushNumber(takeNumber());
         } else if (character == '(') {
             ++position_;
             pending_.push_back(&openGroup);
@@ -219,9 +222,9 @@ bool Evaluator::convert() {
     for (; !pending_.empty(); pending_.pop_back()) {
         if (pending_.back() == &openGroup)
             return fail(Log::ERR_MANY_OPEN_PARANTHESIS);
-        terms_.push_back({pending_.back(), {}});
+        apply(*pending_.back());
     }
-    if (terms_.empty()) {
+    if (isEmpty_) {
         isUnusable_ = true;
         return fail(Log::ERR_EMPTY_EXPRESSION);
     }
@@ -229,19 +232,22 @@ bool Evaluator::convert() {
 }
 
 template <typename Integer>
-bool Evaluator::parse(std::string_view number, Integer &value) {
+void Evaluator<Integer>::pushNumber(std::string_view number) {
+    isEmpty_ = false;
+    if (fault_)
+        return;
+    uint64_t value = 0;
+    bool isValid = false;
     if (number.find('.') != std::string_view::npos) {
         int64_t whole = 0;
-        if (std::from_chars(number.data(), number.data() + number.size(), whole).ec != std::errc())
-            return fail(Log::ERR_EVALUATOR);
-        value = static_cast<Integer>(whole);
-        return true;
+        isValid = std::from_chars(number.data(), number.data() + number.size(), whole).ec == std::errc();
+        value = static_cast<uint64_t>(whole);
+    } else {
+        isValid = parseUInt64(number, value);
     }
-    uint64_t bits = 0;
-    if (!parseUInt64(number, bits))
-        return fail(Log::ERR_EVALUATOR);
-    value = static_cast<Integer>(bits);
-    return true;
+    if (!isValid)
+        return failLater(Log::ERR_EVALUATOR);
+    values_.push_back(static_cast<Integer>(value));
 }
 
 // Exact; the most negative value if the result is out of range.
@@ -266,11 +272,12 @@ Integer power(Integer base, Integer exponent) {
 }
 
 template <typename Integer>
-bool Evaluator::apply(Operation operation, Integer left, Integer right, Integer &result) {
+Integer Evaluator<Integer>::compute(Operation operation, Integer left, Integer right) {
     using Unsigned = std::make_unsigned_t<Integer>;
     constexpr int shiftMask = std::numeric_limits<Unsigned>::digits - 1;
     Unsigned unsignedLeft = left;
     Unsigned unsignedRight = right;
+    Integer result = 0;
     switch (operation) {
     case Operation::Add:
         result = unsignedLeft + unsignedRight;
@@ -284,8 +291,8 @@ bool Evaluator::apply(Operation operation, Integer left, Integer right, Integer 
     case Operation::Divide:
     case Operation::Remainder:
         if (right == 0)
-            return fail(Log::ERR_DIVISION_BY_ZERO);
-        if (right == -1) // the one quotient that can leave the range wraps
+            failLater(Log::ERR_DIVISION_BY_ZERO);
+        else if (right == -1) // the one quotient that can leave the range wraps
             result = operation == Operation::Divide ? 0 - unsignedLeft : 0;
         else
             result = operation == Operation::Divide ? left / right : left % right;
@@ -341,45 +348,43 @@ bool Evaluator::apply(Operation operation, Integer left, Integer right, Integer 
     case Operation::OpenGroup:
         break;
     }
-    return true;
+    return result;
 }
 
 template <typename Integer>
-bool Evaluator::compute(Integer &result) {
-    std::vector<Integer> values;
-    auto take = [&values] {
-        Integer value = values.empty() ? 0 : values.back();
-        if (!values.empty())
-            values.pop_back();
-        return value;
-    };
-    for (const Term &term : terms_) {
-        Integer value = 0;
-        if (!term.op) {
-            if (!parse(term.number, value))
-                return false;
-        } else {
-            Integer right = take();
-            if (!term.op->isPrefix && values.empty())
-                return fail(Log::ERR_MANY_OPERATORS);
-            Integer left = term.op->isPrefix ? 0 : take();
-            if (!apply(term.op->operation, left, right, value))
-                return false;
-        }
-        values.push_back(value);
+void Evaluator<Integer>::apply(const Operator &op) {
+    isEmpty_ = false;
+    if (fault_)
+        return;
+    if (op.isPrefix && values_.empty())
+        values_.push_back(0);
+    if (!op.isPrefix && values_.size() < 2)
+        return failLater(Log::ERR_MANY_OPERATORS);
+    const Integer right = values_.back();
+    if (!op.isPrefix)
+        values_.pop_back();
+    values_.back() = compute(op.operation, values_.back(), right);
+}
+
+template <typename Integer>
+std::optional<Integer> Evaluator<Integer>::evaluate() {
+    if (!read())
+        return std::nullopt;
+    if (!fault_ && values_.size() > 1)
+        failLater(Log::ERR_MANY_OPERANDS);
+    if (fault_) {
+        fail(*fault_);
+        return std::nullopt;
     }
-    if (values.size() > 1)
-        return fail(Log::ERR_MANY_OPERANDS);
-    result = values.front();
-    return true;
+    return values_.front();
 }
 
 template <typename Integer>
 bool evaluate(Log::LogContext &log, std::string_view expression, Integer &result,
               const SourceLocation &location) {
-    result = 0;
-    Evaluator evaluator(log, expression, location);
-    return (evaluator.convert() && evaluator.compute(result)) || !evaluator.isUnusable();
+    Evaluator<Integer> evaluator(log, expression, location);
+    result = evaluator.evaluate().value_or(0);
+    return !evaluator.isUnusable();
 }
 
 std::optional<std::string> evaluateGroups(Log::LogContext &log, std::string_view text,

@@ -1,6 +1,7 @@
 #include "assembler/text/paths.h"
 
 #include "assembler/text/tokens.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -102,19 +103,25 @@ bool canOpenFile(std::string_view path) try {
     return false;
 }
 
+bool isExistingFile(std::string_view path) {
+    return platform::regularFile(nativePath(path)).has_value();
+}
+
 std::optional<std::string> findIncludeFile(std::string_view name,
                                            const std::vector<std::string> &includeFolders,
-                                           std::string_view includingFolder) {
+                                           std::string_view includingFile,
+                                           bool (*accepts)(std::string_view path)) {
     name = unquote(trim(name));
-    std::string candidate = normalizeSeparators(joinPath(includingFolder, name));
-    if (canOpenFile(candidate))
+    const bool isInRoot = includingFile.find_last_of(separators) == 0;
+    std::string candidate = normalizeSeparators(joinPath(isInRoot ? "/" : directoryOf(includingFile), name));
+    if (accepts(candidate))
         return candidate;
     for (const std::string &folder : includeFolders) {
         candidate = normalizeSeparators(joinPath(folder, name));
-        if (canOpenFile(candidate))
+        if (accepts(candidate))
             return candidate;
     }
-    if (std::filesystem::path(name).is_absolute() && canOpenFile(name))
+    if (std::filesystem::path(name).is_absolute() && accepts(name))
         return normalizeSeparators(name);
     return std::nullopt;
 }

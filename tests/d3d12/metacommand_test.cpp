@@ -65,6 +65,7 @@ TEST(Parameters, HaveTheirNamesAndKinds) {
         {2, 2, 0, u"NodeID", 1, 1, 0},
         {2, 2, 129, u"SyncAfterNodeIDs[127]", 1, 1, 0},
         {4, 0, 3, u"ATensor.Size[0]", 1, 1, 0},
+        {4, 0, 26, u"ATensor.Layout.MemoryTileCount", 1, 1, 0},
         {4, 0, 95, u"ExecutionFlags", 1, 1, 0},
         {6, 0, 63, u"Attributes.ScaleBias.Scale", 0, 1, 0},
         {6, 2, 1, u"OutputTensorResource", 4, 3, 8},
@@ -162,6 +163,8 @@ TEST_F(Metacommand, IsMadeOnceForEachCreationStructure) {
     EXPECT_TRUE(std::equal(made.begin(), made.end(), plan().begin()));
 
     ASSERT_EQ(create(5), 0); // the same structure for another command
+    constexpr size_t id = offsetof(standins::PlanHeader, id);
+    EXPECT_NE(std::memcmp(&made[id], &plan()[id], 8), 0);
     creation[767] = std::byte{8};
     ASSERT_EQ(create(4), 0);
     EXPECT_EQ(runtime.stores, 3);
@@ -232,8 +235,10 @@ TEST_F(Metacommand, WithoutAPlanStoresAndComposesNothing) {
 
 TEST_F(Metacommand, CachesOnlyWhenAllowed) {
     open();
-    setenv("VPU_DYNAMIC_CACHING", "", 1);
-    ASSERT_EQ(create(4), 0);
+    for (const char *off : {"", "0"}) {
+        setenv("VPU_DYNAMIC_CACHING", off, 1);
+        ASSERT_EQ(create(4), 0);
+    }
     unsetenv("VPU_DYNAMIC_CACHING");
     VpuSetPlanCache(VPU_JRP, Runtime::findPlan, Runtime::storePlan, 1);
     ASSERT_EQ(create(4), 0);
@@ -252,6 +257,15 @@ TEST_F(Metacommand, RefusesWhatItCannotCreate) {
     runtime.stores = 0;
     std::fill(creation.begin(), creation.end(), std::byte{0xFF});
     EXPECT_EQ(create(4), TORVEN::E_FAIL); // the compiler knows no such type
+    // It can tell a plan's size, and then fail to make it.
+    const auto createPlan =
+        std::exchange(device->library.createPlan,
+                      [](uint32_t, uint64_t, const void *, uint32_t, void *plan, uint64_t *size) -> uint32_t {
+                          *size = 16;
+                          return plan != nullptr;
+                      });
+    EXPECT_EQ(create(4), TORVEN::E_FAIL);
+    device->library.createPlan = createPlan;
     EXPECT_EQ(runtime.stores, 0);
 
     const VpuDeviceCallbacks callbacks = runtime.callbacks();
@@ -321,7 +335,7 @@ protected:
 };
 
 struct ExpectedBinding {
-    uint32_t index;
+    uint32_t index, creationSize;
     std::vector<uint64_t> inputs, outputs;
     uint64_t persistent, temporary;
     std::vector<uint64_t> slots;
@@ -329,27 +343,42 @@ struct ExpectedBinding {
 
 TEST_F(Binding, GivesTheComposerEachLayoutsRecords) {
     const ExpectedBinding expected[] = {
-        {4, {0, 1}, {2}, 3, 4, {1, 2}},
-        {6, {0, 2}, {1}, 2, 3, {1}},
-        {7, {0}, {3}, 4, 5, {1, 2, 3}},
-        {10, {0, 1}, {3}, 4, 5, {1, 2, 3}},
-        {13, {0}, {1}, 2, 3, {1}},
-        {15, {0, 3}, {2}, 3, 4, {1, 2}},
-        {18, {0}, {1}, 2, 3, {}},
-        {19, {0}, {3}, 4, 5, {0, 1, 2, 3, 4}},
-        {20, {0, 2}, {4}, 5, 6, {1, 2, 3, 4}},
-        {21, {0}, {8}, 9, 10, {1, 2, 3, 4, 5, 6, 7, 8}},
-        {22, {0}, {9}, 10, 11, {1, 2, 3, 4, 5, 6, 7, 8, 9}},
-        {23, {0}, {1, 2, 3}, 4, 5, {}},
-        {24, {0, 3}, {8}, 9, 10, {1, 2, 4, 5, 6, 7, 8}},
-        {30, {0, 3}, {8}, 9, 10, {1, 2, 4, 5}},
-        {31, {0}, {5}, 6, 7, {1, 2, 3, 4, 6}},
-        {32, {0}, {1}, 2, 3, {1}},
-        {36, {0, 2}, {5}, 6, 7, {0, 1, 2, 3, 4, 5, 6}},
+        {4, 768, {0, 1}, {2}, 3, 4, {1, 2}},
+        {5, 768, {0, 1}, {2}, 3, 4, {1, 2}},
+        {6, 540, {0, 2}, {1}, 2, 3, {1}},
+        {7, 1016, {0}, {3}, 4, 5, {1, 2, 3}},
+        {8, 1016, {0}, {3}, 4, 5, {1, 2, 3}},
+        {9, 1216, {0}, {3}, 4, 5, {1, 2, 3}},
+        {10, 1072, {0, 1}, {3}, 4, 5, {1, 2, 3}},
+        {11, 576, {0}, {1}, 2, 3, {1}},
+        {12, 632, {0}, {1}, 2, 3, {1}},
+        {13, 624, {0}, {1}, 2, 3, {1}},
+        {14, 520, {0}, {1}, 2, 3, {}},
+        {15, 784, {0, 3}, {2}, 3, 4, {1, 2}},
+        {17, 536, {0}, {1}, 2, 3, {}},
+        {18, 536, {0}, {1}, 2, 3, {}},
+        {19, 1112, {0}, {3}, 4, 5, {0, 1, 2, 3, 4}},
+        {20, 1280, {0, 2}, {4}, 5, 6, {1, 2, 3, 4}},
+        {21, 2280, {0}, {8}, 9, 10, {1, 2, 3, 4, 5, 6, 7, 8}},
+        {22, 2648, {0}, {9}, 10, 11, {1, 2, 3, 4, 5, 6, 7, 8, 9}},
+        {23, 1016, {0}, {1, 2, 3}, 4, 5, {}},
+        {24, 2280, {0, 3}, {8}, 9, 10, {1, 2, 4, 5, 6, 7, 8}},
+        {25, 604, {0}, {1}, 2, 3, {}},
+        {26, 520, {0}, {1}, 2, 3, {}},
+        {27, 568, {0}, {1}, 2, 3, {}},
+        {28, 520, {0}, {1}, 2, 3, {}},
+        {29, 520, {0}, {1}, 2, 3, {}},
+        {30, 2280, {0, 3}, {8}, 9, 10, {1, 2, 4, 5}},
+        {31, 1640, {0}, {5}, 6, 7, {1, 2, 3, 4, 6}},
+        {32, 520, {0}, {1}, 2, 3, {1}},
+        {33, 2288, {0, 3}, {8}, 9, 10, {1, 2, 4, 5, 6, 7, 8}},
+        {36, 1528, {0, 2}, {5}, 6, 7, {0, 1, 2, 3, 4, 5, 6}},
     };
+    creation[248] = std::byte{8}; // another type of tensor, so that the cast needs a plan
     for (const ExpectedBinding &row : expected) {
         SCOPED_TRACE(row.index);
-        ASSERT_EQ(create(row.index), 0);
+        EXPECT_EQ(create(row.index, row.creationSize - 1), invalid);
+        ASSERT_EQ(create(row.index, row.creationSize), 0);
         standins::CommandList list(device);
         // A block that ends with the last record read is enough, and one byte less isn't.
         const uint64_t size = 8 * (row.temporary + 1);
@@ -380,6 +409,7 @@ TEST_F(Binding, GivesTheComposerEachLayoutsRecords) {
         for (uint64_t number : row.slots)
             record.slots[number] = slot(number);
         EXPECT_EQ(std::memcmp(&record, &list.composer.initializations[0].record, sizeof record), 0);
+        EXPECT_EQ(list.buffers, 1);
     }
     EXPECT_EQ(runtime.openMappings, 0);
 }
@@ -398,7 +428,7 @@ TEST_F(Binding, PassesAGraphNodesBlockOn) {
 TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
     ASSERT_EQ(create(19), 0);
     standins::CommandList list(device);
-    const uint64_t unknownMemory[2] = {0x7777000, 0x40};
+    const uint64_t unknownMemory[2] = {0x7777000, 0x5'0000'0040}; // more than 4 GiB
     std::memcpy(runtime.memory(heapGpu) + 64 * 2, unknownMemory, 16);
     VpuAllocation unmapped = add(runtime.allocate(0x20000, 64, VPU_ALLOCATION_UNMAPPED));
     block[0] = unmapped.GpuBase;
@@ -409,7 +439,7 @@ TEST_F(Binding, GivesZerosForWhatCannotBeRead) {
     block[5] = heapGpu + 13 * 64 - 16; // the heap ends before the descriptor does
     ASSERT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), 0);
     metacommand_bindings::initialize_record record{};
-    record.slots[2] = {0, 0x7777000, 0x40};
+    record.slots[2] = {0, 0x7777000, 0x5'0000'0040};
     record.slots[3] = slot(3);
     EXPECT_EQ(std::memcmp(&record, &list.composer.initializations.at(0).record, sizeof record), 0);
 

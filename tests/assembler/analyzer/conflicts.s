@@ -53,6 +53,21 @@ NOP 9
    ALL-NEXT: I1 is already written
 */
 
+/* Two conditions may exclude each other, but one alone doesn't. */
+PEU.PC1I EQ || SAU.MUL.I32 I1, I2, I3
+NOP
+IAU.ADD I1, I4, I5
+NOP 9
+PEU.PC1I EQ || SAU.MUL.I32 I1, I2, I3
+NOP
+PEU.PC1I NEQ || IAU.ADD I1, I4, I5
+NOP 9
+/* ALL-NEXT: ERROR: Instruction IAU.ADD is conflicting: {{$}}
+   ALL-NEXT: I1 is already written at this cycle by SAU.MUL.I32 at line [[#@LINE-9]].
+   ALL-NEXT: WARNING 38: Instruction IAU.ADD may be conflicting: {{$}}
+   ALL-NEXT: I1 is already written at this cycle by SAU.MUL.I32 at line [[#@LINE-7]] in file
+*/
+
 /* Lanes apart from each other, and lanes that overlap. */
 PEU.PVEN8 0x0F || VAU.MUL.F32 V1, V2, V3
 PEU.PVEN8 0xF0 || VAU.ADD.I32 V1, V2, V3

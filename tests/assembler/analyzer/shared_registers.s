@@ -15,6 +15,10 @@ NOP 9
    CHECK-NEXT: VRFrp1 is already used at this cycle by LSU1.LD.32 at line [[#@LINE-3]].
 */
 
+/* Elements of one register are apart, in registers with two digits too. */
+LSU0.CP.32 V12.1, I5 || LSU1.CP.32 V12.2, I6
+NOP 9
+
 /* Each writes its half of the register. */
 LSU0.LDIL I1, 5 || LSU1.LDIH I1, 5
 NOP 9

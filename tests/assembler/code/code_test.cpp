@@ -168,6 +168,8 @@ TEST(Code, KeywordsHaveTheirNumbers) {
     EXPECT_EQ(parseFloatConstant("-PI"), 0x16);
     EXPECT_EQ(parseFloatConstant("+E"), 7);
     EXPECT_EQ(parseFloatConstant("pi"), none);
+    EXPECT_EQ(parsePeuCondition("LT"), 4);
+    EXPECT_EQ(parsePeuCondition("LTE"), 5);
     EXPECT_EQ(parsePeuCondition("na"), 6);
     EXPECT_EQ(parsePeuCondition("NEQ"), 14);
     EXPECT_EQ(parseSlotsLiteral("[SI]"), 3);
@@ -197,6 +199,14 @@ TEST(Code, LinesAreCutIntoPipes) {
         {"6540xx", "BRU.JMP I1 || BRU.JMP I2",
          "47 11 00 " + error("BRU unit is used more than once in the same pipe")},
     });
+    for (const std::string instruction :
+         {"CMU.CMZ.I32 I1", "IAU.ADD I1, I2, I3", "LSU0.LDIL I1, 1", "LSU1.LDIL I1, 1", "PEU.PC1I EQ",
+          "SAU.ADD.F32 I1, I2, I3", "VAU.ADD.F32 V1, V2, V3"}) {
+        const std::string unit = instruction.substr(0, instruction.find('.'));
+        EXPECT_TRUE(assemble("6540xx", instruction + " || " + instruction)
+                        .ends_with(error(unit + " unit is used more than once in the same pipe")))
+            << unit;
+    }
     std::string pipes = "NOP";
     for (int i = 0; i < 100'000; ++i)
         pipes += " || NOP";
@@ -261,6 +271,7 @@ TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
         {"6540xx", "BRU.JMP I3\nNOP 4\nNOP\nNOP", "47 19 03 30 07 07 "},
         {"6540xx", "BRU.SWP I3, I4\nNOP 4\nNOP\nNOP", "87 90 31 00 30 07 07 "},
         {"6540xx", "BRU.BRA 5\nNOP 6", "C7 05 00 01 50 "},
+        {"6540xx", "BRU.BRA 5\nNOP 5\n.lalign\nNOP 1", "C7 05 00 0D 30 8F 00 00 00 00 00 00 00 00 00 00 00 "},
         // The window of a label: what is written behind the first bundle.
         {"6540xx", "x:\nBRU.RPL I1, I2, x\nNOP 5\nNOP 5\nNOP", "87 8B 20 00 40 40 07 "},
         {"6540xx", "BRU.RPL I1, I2", "87 8B 00 00 "},
@@ -273,6 +284,14 @@ TEST(Code, BranchesHoldTheSizeOfTheirDelaySlots) {
     AsmOptions options;
     options.forceDelaySlots = 0;
     check({{"6540xx", "x:\nBRU.JMP I3\nNOP\nNOP\nBRU.JMP I3", jump + "07 07 " + jump}}, options);
+
+    // The field has 8 bits, here from the middle of a byte on.
+    std::string load, loadBytes;
+    for (int i = 0; i < 6; ++i) {
+        load += "\nLSU0.LDIL I1, 1";
+        loadBytes += "82 0A 01 00 ";
+    }
+    check({{"6540xx", "BRU.SWP I3, I4" + load, "87 90 81 01 " + loadBytes}});
 
     std::string wide = "IAU.ADD I1, I2, I3";
     for (const char *other :

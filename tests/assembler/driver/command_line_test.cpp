@@ -24,7 +24,8 @@ TEST_F(CommandLineTest, CurrentFormsTakeTheNextArgument) {
                        "a.s",     "-o",
                        "x",       "-o",
                        "y.o",     "-i",
-                       "inc/",    "--relocBase",
+                       "inc/",    "-i",
+                       "/",       "--relocBase",
                        "-7",      "--arch",
                        "riscv",   "--forceDelaySlots",
                        "11",      "--forceLoadDelay",
@@ -36,7 +37,7 @@ TEST_F(CommandLineTest, CurrentFormsTakeTheNextArgument) {
     EXPECT_EQ(options.chipVersion->name, "6470xx");
     EXPECT_EQ(options.inputFiles, (std::vector<std::string>{"a.s", "-", ""}));
     EXPECT_EQ(options.outputFiles, std::vector<std::string>{"y.o"});
-    EXPECT_EQ(options.includePaths, (std::vector<std::string>{".", "inc"}));
+    EXPECT_EQ(options.includePaths, (std::vector<std::string>{".", "inc", "/"}));
     EXPECT_EQ(options.relocBase, -7);
     EXPECT_EQ(options.elfMachine, ElfMachine::RiscV);
     EXPECT_EQ(options.forceDelaySlots, 11);

@@ -83,6 +83,10 @@ TEST(Options, ChangeWhatIsSaid) {
         {{"--cv", "6540xx", "-W38", "-Werror=asm"},
          loss + mismatch + conflict + "INFO: Assembly warnings treated as errors.\n",
          2},
+        {{"--cv", "6540xx", "-W38", "-Werror"},
+         loss + mismatch + conflict +
+             "INFO: Assembly warnings treated as errors.\nINFO: Analyser warnings treated as errors.\n",
+         3},
         {{"--cv", "6540xx", "-W38", "-Werror=analyzer"},
          loss + mismatch + conflict + "INFO: Analyser warnings treated as errors.\n",
          1},

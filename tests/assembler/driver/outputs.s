@@ -34,6 +34,14 @@ RUN: not orvaAsm --cv 6540xx - -o /dev/stdin < a.s
 RUN: not orvaAsm --cv 6540xx a.s b.s -o:x.inc -o:b.o && rm b.o
 RUN: diff -r . ../copy && cd ..
 
+Nor one that a line only names, because the line is wrong or the source breaks off.
+RUN: mkdir names && cd names && echo blob > d.o && chmod 0 d.o && echo .data > d.s
+RUN: echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo x: >> d.s && echo '.incbin "d.o", 16' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo '.include "d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo '.incbin "d.o" /*' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo .abort > d.s && echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
+
 An object that can't be written whole is gone; a device stays.
 RUN: not orvaAsm --cv 6540xx a.s -o /dev/full 2>&1 | FileCheck %s --check-prefix=FULL
 FULL: ERROR: Cannot create the </dev/full> file
@@ -48,6 +56,10 @@ RUN: not orvaAsm --cv 6540xx bad.s && not test -e bad.o
 But not through a link.
 RUN: echo old > log && not orvaAsm --cv 6540xx bad.s -o /dev/stdout >> log && grep -q old log
 RUN: ln -s log bad.o && not orvaAsm --cv 6540xx bad.s && grep -q old log
+
+An end that the source asks for is no error.
+RUN: printf '.code\nNOP 3\nNOP\n.abort\nbogus' > abort.s && orvaAsm --cv 6540xx abort.s
+RUN: llvm-readelf -S abort.o | grep -E 'S.text +PROGBITS +0+ [0-9a-f]+ 000002'
 
 What can't be read is no empty source.
 RUN: not orvaAsm --cv 6540xx - -o dir.o < . 2>&1 | FileCheck %s --check-prefix=FOLDER
@@ -66,6 +78,8 @@ INPUTS-DAG: ERROR: File <missing.s> does not exist or cannot be opened
 INPUTS-DAG: ERROR: File <out> does not exist or cannot be opened
 INPUTS-DAG: ERROR: File <circle> does not exist or cannot be opened
 INPUTS-DAG: INFO: Assembled 4 files with 3 errors and 0 warnings.
+RUN: not orvaAsm --cv 6540xx 2>&1 | FileCheck %s --check-prefix=NONE
+NONE: ERROR: Please specify at least one file to assemble.
 */
 .code .text
 NOP

@@ -93,6 +93,8 @@ TEST(Parser, DataDirectives) {
     check({
         {".data\n.byte 1, 2, 0x3 0b11", ".data:01020303 "},
         {".data\n.short 0x1234\n.longlong -2\n.int (2*3)", ".data:3412FEFFFFFFFFFFFFFF06000000 "},
+        {".data\n.hword 1\n.int 2\n.long 3\n.single 1.0\n.float32 1.0",
+         ".data:010002000000030000000000803F0000803F "},
         {".data\n.byte 0x1FF, -1", ".data:FFFF ",
          "45: Conversion from 'short' to 'byte', possible loss of data at line 2\n"
          "45: Conversion from 'longlong' to 'byte', possible loss of data at line 2\n"},
@@ -106,8 +108,8 @@ TEST(Parser, DataDirectives) {
          "Invalid expression at line 4\nInvalid symbol arithmetics +\"a+b\" at line 5\n"
          "Too many close parentheses 1) at line 6\n"},
         {".data\n.word (1/0), (3-1), b", ".data:000000000200000000000000 ", "Division by zero at line 2\n"},
-        {".data\n.ESC_DBRK\n.ascii \"ab\", c \"\" \"\\x41\\101\\n\\q\\\"\"\n.string \"a;b\" \"\"",
-         ".data:0161626341410A7122613B620000 "},
+        {".data\n.ESC_DBRK\n.ascii \"ab\", c \"\" \"\\x4F\\101\\n\\q\\\"  \"\n.string \"a;b\" \"\"",
+         ".data:016162634F410A71222020613B620000 "},
         {".data\n.ascii \"\\400\"\n.asciiz \"\\x\" \"a\"", ".data:006100 ",
          "Invalid escape sequence at line 2\nInvalid escape sequence at line 3\n"},
         {".data\n.fill 3, 2, 0x1234\n.fill 2\n.fill 1, 4, -1\n.fill 1, 8, 0xFFFFFFFF\n.fill 1,12,1",
@@ -159,6 +161,57 @@ TEST(Parser, RepeatedWork) {
             assemble(".code\n.macro m\n" + line + "\n.endm\n.rept 8000\nm\n.endr\n" + end, {}, budget);
         EXPECT_TRUE(result.messages.ends_with(messages)) << line;
         EXPECT_LT(result.messages.size(), 1'000'000) << line;
+    }
+}
+
+// Definitions that make of A0 a hundred items, doubled that many times.
+std::string definitionsOfA0(std::string_view item, std::string_view joint, int doublings) {
+    std::string text;
+    for (int step = 0; step != doublings; ++step) {
+        const std::string next = "A" + std::to_string(step + 1);
+        text.append(".set A" + std::to_string(step) + " ")
+            .append(next)
+            .append(joint)
+            .append(next)
+            .append("\n");
+    }
+    text.append(".set A" + std::to_string(doublings) + " ").append(item);
+    for (int index = 1; index != 100; ++index)
+        text.append(joint).append(item);
+    return text.append("\n");
+}
+
+TEST(Parser, GeneratedExpressionsCountWithTheirOperands) {
+    const std::string operands = definitionsOfA0("1", "+", 13);
+    const std::string_view lines[] = {
+        ".if A0\n.endif", ".set N (A0)", ".salign A0", ".size a, (A0)", ".code\nNOP (A0)",
+    };
+    for (std::string_view line : lines)
+        EXPECT_TRUE(assemble(operands + std::string(line), {}, 10 << 20)
+                        .messages.starts_with("Repeats, macros and symbols make more than 256 MiB of source"))
+            << line;
+
+    std::string own = "1";
+    for (int index = 1; index != 1'000'000; ++index)
+        own += "+1";
+    EXPECT_EQ(assemble(".data\n.fill 1, 4, (" + own + ")", {}, 1 << 20).sections(), ".data:40420F00 ");
+}
+
+TEST(Parser, MessagesCountBeforeTheirLineIsDone) {
+    const std::string sources[] = {
+        definitionsOfA0("1", " ", 7) + ".data\n.float A0",
+        definitionsOfA0("1", " ", 7) + ".data\n.float16 A0",
+        definitionsOfA0("1.5", " ", 7) + ".data\n.word A0",
+        definitionsOfA0("\"\\x\"", " ", 7) + ".data\n.ascii A0",
+        definitionsOfA0("N", "||", 7) + ".code\nA0",
+        // One that is as long as its line.
+        definitionsOfA0("n", "*", 12) + ".if A0\n.endif",
+    };
+    for (const std::string &source : sources) {
+        const std::string messages = assemble(source, {}, 1 << 20).messages;
+        EXPECT_NE(messages.find("Repeats, macros and symbols make more than 256 MiB"), std::string::npos)
+            << source;
+        EXPECT_LT(messages.size(), 200'000) << source;
     }
 }
 
@@ -371,6 +424,8 @@ TEST(Parser, Diagnostics) {
          "44: Type mismatch from 'F32' to 'byte' at line 3\n"
          "45: Conversion from 'short' to 'byte', possible loss of data at line 5\n"
          "20: .NOWARNEND has no effect at line 6\n30: Deprecated directive nowarn low at line 7\n"},
+        {".data\n.nowarn\n.byte 300\n.nowarnend\n.byte 300", ".data:2C2C ",
+         "45: Conversion from 'short' to 'byte', possible loss of data at line 5\n"},
         {".nolist\n.list\n.nolist\n.nolist", "",
          ".nolist exceeded the number of .list at line 1\n.nolist exceeded the number of .list at line 4\n"},
         {".data\n.byte 1\n.abort\n.byte 2", ".data:01 ", "INFO: Aborting assembly at line 3\n"},

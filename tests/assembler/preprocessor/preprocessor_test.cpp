@@ -171,8 +171,8 @@ TEST(Preprocessor, Conditionals) {
         {".if 0\n.if 1/0\na\n.else\nb\n.endif\n.set X 1\n.endif\nX", "9:X\n"},
         {".set N 2\n.if N == 2\na\n.else\nb\n.endif", "3:a\n"},
         {".ifge -1\na\n.endif\n.iflt -1\nb\n.endif\n.ifgt 0\nc\n.endif\n.ifle 0\nd\n.endif\n.ifeq 0\ne\n"
-         ".endif",
-         "5:b\n11:d\n14:e\n"},
+         ".endif\n.ifne 0\nf\n.endif\n.ifne 2\ng\n.endif",
+         "5:b\n11:d\n14:e\n20:g\n"},
         {".if\na\n.endif\n.if X\nb\n.endif\n.ifeq 1/0\nc\n.endif", "8:c\n",
          "Empty expression at line 1\nInvalid operator X at line 4\nDivision by zero at line 7\n"},
         {".ifc \"ab\" , \"ab\"\na\n.endif\n.ifeqs \"ab\",\"AB\"\nb\n.endif\n.ifnc \"\", \"x\"\nc\n.endif",

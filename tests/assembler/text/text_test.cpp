@@ -184,9 +184,11 @@ TEST(Paths, FindsFilesButNotFolders) {
     EXPECT_TRUE(canOpenFile(inc + "\\x.s"));
     EXPECT_EQ(findIncludeFile(" \"x.s\" ", {".", inc}, ""), inc + "/x.s");
     EXPECT_EQ(findIncludeFile(inc + "/x.s", {"."}, ""), inc + "/x.s");
+    EXPECT_EQ(findIncludeFile(inc.substr(1) + "/x.s", {"/"}, ""), inc + "/x.s");
+    EXPECT_EQ(findIncludeFile(inc.substr(1) + "/x.s", {}, "/a.s"), inc + "/x.s");
     EXPECT_EQ(findIncludeFile("sub.s", {inc}, ""), std::nullopt);
-    EXPECT_EQ(findIncludeFile("", {inc}, inc), std::nullopt);
-    EXPECT_EQ(findIncludeFile(std::string(5000, 'x'), {inc}, inc), std::nullopt);
+    EXPECT_EQ(findIncludeFile("", {inc}, inc + "/x.s"), std::nullopt);
+    EXPECT_EQ(findIncludeFile(std::string(5000, 'x'), {inc}, inc + "/x.s"), std::nullopt);
 }
 
 } // namespace
