@@ -35,6 +35,18 @@ struct Condition {
 using Alternatives = std::vector<std::vector<Condition>>;
 const Alternatives always = {{}};
 
+// So that a long shader takes no longer, what is more than these is left out. A read may then count where it
+// doesn't, but not the other way round.
+constexpr size_t mostAlternatives = 8, mostConditions = 8;
+constexpr unsigned deepest = 6; // steps from a condition to what is known
+
+std::vector<Condition> sharedConditions(const Alternatives &alternatives) {
+    std::vector<Condition> shared = alternatives.front();
+    for (const std::vector<Condition> &other : alternatives)
+        llvm::erase_if(shared, [&](const Condition &one) { return !llvm::is_contained(other, one); });
+    return shared;
+}
+
 void addAlternative(Alternatives &alternatives, std::vector<Condition> conditions) {
     const auto isPartOf = [](const std::vector<Condition> &part, const std::vector<Condition> &whole) {
         return llvm::all_of(part, [&](const Condition &one) { return llvm::is_contained(whole, one); });
@@ -43,16 +55,8 @@ void addAlternative(Alternatives &alternatives, std::vector<Condition> condition
         return;
     llvm::erase_if(alternatives, [&](const auto &known) { return isPartOf(conditions, known); });
     alternatives.push_back(std::move(conditions));
-
-    // Of too many, what they share is kept, so that a long shader takes no longer.
-    constexpr size_t most = 8;
-    if (alternatives.size() <= most && alternatives.back().size() <= most)
-        return;
-    std::vector<Condition> shared = alternatives.back();
-    for (const std::vector<Condition> &other : alternatives)
-        llvm::erase_if(shared, [&](const Condition &one) { return !llvm::is_contained(other, one); });
-    shared.erase(shared.begin(), shared.end() - std::min(shared.size(), most));
-    alternatives = {shared};
+    if (alternatives.size() > mostAlternatives)
+        alternatives = {sharedConditions(alternatives)};
 }
 
 std::optional<DxilOpcode> operationOf(const Instruction &instruction) {
@@ -82,6 +86,16 @@ bool onlyComputes(const Instruction &instruction) {
     const std::optional<DxilOpcode> operation = operationOf(instruction);
     return operation && !instruction.getType()->isVoidTy() && operation != DxilOpcode::BufferUpdateCounter &&
            operation != DxilOpcode::AtomicBinOp;
+}
+
+// Whether the instruction can be moved to wherever its operands are known. Constants and sizes stay the same.
+bool givesTheSameAnywhere(const Instruction &instruction) {
+    const std::optional<DxilOpcode> operation = operationOf(instruction);
+    if (readsConstants(operation))
+        return NumberAt(llvm::cast<llvm::CallInst>(&instruction), 2) != UINT32_MAX;
+    return operation == DxilOpcode::GetDimensions ||
+           llvm::isa<llvm::CmpInst, llvm::CastInst, llvm::BinaryOperator, llvm::ExtractValueInst>(
+               instruction);
 }
 
 // The boolean whose number the value is, so that a product with it is 0 unless it holds.
@@ -150,11 +164,17 @@ private:
             const auto *user = llvm::cast<Instruction>(use.getUser());
             if (!onlyComputes(*user))
                 return always;
-            const std::optional<Condition> condition = conditionOf(use);
             const auto found = sometimes_.find(user);
-            for (std::vector<Condition> conditions : found == sometimes_.end() ? always : found->second) {
-                if (condition && !llvm::is_contained(conditions, *condition))
+            Alternatives ofUser = found == sometimes_.end() ? always : found->second;
+            if (result.size() + ofUser.size() > mostAlternatives)
+                ofUser = {sharedConditions(ofUser)};
+            const std::optional<Condition> condition = conditionOf(use);
+            for (std::vector<Condition> &conditions : ofUser) {
+                if (condition && !llvm::is_contained(conditions, *condition)) {
+                    if (conditions.size() == mostConditions)
+                        conditions.erase(conditions.begin());
                     conditions.push_back(*condition);
+                }
                 addAlternative(result, std::move(conditions));
             }
             if (result == always)
@@ -220,27 +240,50 @@ private:
     // The condition as a value in front of the read, or the part of it that is known there. Null if none is.
     Value *known(const Condition &condition, llvm::IRBuilder<> &builder, unsigned depth = 0) const {
         using namespace llvm::PatternMatch;
-        const auto isKnown = [&](Value *value) { return comesBefore(value, *builder.GetInsertPoint()); };
-        const auto asWanted = [&](Value *value) {
+        if (Value *value = workedOut(condition.value, builder))
             return condition.isTrue ? value : builder.CreateNot(value);
-        };
-        if (isKnown(condition.value))
-            return asWanted(condition.value);
-        auto *instruction = llvm::cast<Instruction>(condition.value);
-        if (llvm::isa<llvm::CmpInst>(instruction) && llvm::all_of(instruction->operands(), isKnown))
-            return asWanted(builder.Insert(instruction->clone()));
-
-        constexpr unsigned deepest = 8;
-        Value *first, *second;
         if (depth == deepest)
             return nullptr;
-        if (match(instruction, m_Not(m_Value(first))))
+        Value *first, *second, *choice;
+        if (match(condition.value, m_Not(m_Value(first))))
             return known({first, !condition.isTrue}, builder, depth + 1);
-        if (condition.isTrue ? match(instruction, m_LogicalAnd(m_Value(first), m_Value(second)))
-                             : match(instruction, m_LogicalOr(m_Value(first), m_Value(second))))
+        if (condition.isTrue ? match(condition.value, m_LogicalAnd(m_Value(first), m_Value(second)))
+                             : match(condition.value, m_LogicalOr(m_Value(first), m_Value(second))))
             return both(known({first, condition.isTrue}, builder, depth + 1),
                         known({second, condition.isTrue}, builder, depth + 1), builder);
+
+        // `(c ? x : 0) != 0` holds only if c does.
+        llvm::CmpInst::Predicate predicate;
+        llvm::Constant *limit;
+        if (match(condition.value,
+                  m_Cmp(predicate, m_Select(m_Value(choice), m_Value(first), m_Value(second)),
+                        m_Constant(limit))))
+            for (Value *side : {first, second})
+                if (auto *constant = llvm::dyn_cast<llvm::Constant>(side);
+                    constant && llvm::ConstantExpr::getCompare(predicate, constant, limit) ==
+                                    builder.getInt1(!condition.isTrue))
+                    return known({choice, side == second}, builder, depth + 1);
         return nullptr;
+    }
+
+    // The value in front of the read, computed once more if it stands behind. Null if it depends on more than
+    // what is known there.
+    Value *workedOut(Value *value, llvm::IRBuilder<> &builder, unsigned depth = 0) const {
+        if (comesBefore(value, *builder.GetInsertPoint()))
+            return value;
+        auto &instruction = *llvm::cast<Instruction>(value);
+        if (depth == deepest || !givesTheSameAnywhere(instruction))
+            return nullptr;
+        llvm::SmallVector<Value *, 4> operands;
+        for (Value *operand : instruction.operand_values()) {
+            operands.push_back(workedOut(operand, builder, depth + 1));
+            if (!operands.back())
+                return nullptr;
+        }
+        Instruction *copy = builder.Insert(instruction.clone());
+        for (unsigned i = 0; i < operands.size(); ++i)
+            copy->setOperand(i, operands[i]);
+        return copy;
     }
 
     // The dominator tree alone would number a block anew after each instruction that is put into it.
