@@ -73,6 +73,12 @@ uint32_t NumberAt(const llvm::CallInst *call, unsigned index) {
     return static_cast<uint32_t>(constant ? constant->getLimitedValue(UINT32_MAX) : UINT32_MAX);
 }
 
+std::optional<DxilOpcode> OperationOf(const llvm::Instruction &instruction) {
+    const auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
+    const llvm::Function *callee = call ? call->getCalledFunction() : nullptr;
+    return callee && callee->getName().startswith("dx.op") ? std::optional(OpcodeOf(call)) : std::nullopt;
+}
+
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode) {
     const auto *found = std::ranges::lower_bound(operandCounts, opcode, {}, &OperandCount::last);
     if (found != std::end(operandCounts) && found->first <= opcode && found->count != call->arg_size())

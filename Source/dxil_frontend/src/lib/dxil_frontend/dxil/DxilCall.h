@@ -4,6 +4,8 @@
 
 #include "dxil_frontend/dxil/DxilOpcode.h"
 
+#include <optional>
+
 #include <llvm/IR/Constants.h>
 #include <llvm/IR/Instructions.h>
 
@@ -13,6 +15,9 @@ uint32_t NumberAt(const llvm::CallInst *call, unsigned index);
 inline DxilOpcode OpcodeOf(const llvm::CallInst *call) {
     return static_cast<DxilOpcode>(NumberAt(call, 0));
 }
+
+// The operation that the instruction is a call of, if it is one.
+std::optional<DxilOpcode> OperationOf(const llvm::Instruction &instruction);
 
 // Comes first: the functions below and their callers rely on it. Operations that aren't lowered pass.
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode);

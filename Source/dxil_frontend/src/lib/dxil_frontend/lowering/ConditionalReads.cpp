@@ -11,6 +11,7 @@
 #include "dxil_frontend/lowering/ConditionalReads.h"
 
 #include "dxil_frontend/dxil/DxilCall.h"
+#include "dxil_frontend/lowering/IndexRanges.h"
 
 #include <optional>
 
@@ -55,14 +56,6 @@ void addAlternative(Alternatives &alternatives, std::vector<Condition> condition
         return;
     llvm::erase_if(alternatives, [&](const auto &known) { return isPartOf(conditions, known); });
     alternatives.push_back(std::move(conditions));
-    if (alternatives.size() > mostAlternatives)
-        alternatives = {sharedConditions(alternatives)};
-}
-
-std::optional<DxilOpcode> operationOf(const Instruction &instruction) {
-    const auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
-    const llvm::Function *callee = call ? call->getCalledFunction() : nullptr;
-    return callee && callee->getName().startswith("dx.op") ? std::optional(OpcodeOf(call)) : std::nullopt;
 }
 
 bool readsConstants(std::optional<DxilOpcode> operation) {
@@ -73,7 +66,7 @@ bool readsConstants(std::optional<DxilOpcode> operation) {
 bool mayReadOutside(const Instruction &instruction) {
     if (const auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction))
         return HasVariableIndex(load->getPointerOperand());
-    const std::optional<DxilOpcode> operation = operationOf(instruction);
+    const std::optional<DxilOpcode> operation = OperationOf(instruction);
     return operation == DxilOpcode::BufferLoad || operation == DxilOpcode::RawBufferLoad ||
            readsConstants(operation);
 }
@@ -83,14 +76,14 @@ bool onlyComputes(const Instruction &instruction) {
     if (!llvm::isa<llvm::CallBase>(instruction))
         return !llvm::isa<llvm::PHINode>(instruction) && !instruction.isTerminator() &&
                !instruction.mayWriteToMemory();
-    const std::optional<DxilOpcode> operation = operationOf(instruction);
+    const std::optional<DxilOpcode> operation = OperationOf(instruction);
     return operation && !instruction.getType()->isVoidTy() && operation != DxilOpcode::BufferUpdateCounter &&
            operation != DxilOpcode::AtomicBinOp;
 }
 
 // Whether the instruction can be moved to wherever its operands are known. Constants and sizes stay the same.
 bool givesTheSameAnywhere(const Instruction &instruction) {
-    const std::optional<DxilOpcode> operation = operationOf(instruction);
+    const std::optional<DxilOpcode> operation = OperationOf(instruction);
     if (readsConstants(operation))
         return NumberAt(llvm::cast<llvm::CallInst>(&instruction), 2) != UINT32_MAX;
     return operation == DxilOpcode::GetDimensions ||
@@ -98,14 +91,16 @@ bool givesTheSameAnywhere(const Instruction &instruction) {
                instruction);
 }
 
-// The boolean whose number the value is, so that a product with it is 0 unless it holds.
-Value *booleanOf(Value *value) {
+// The boolean that an integer is a multiple or a mask of, so that a product with it is 0 unless it holds.
+Value *booleanOf(Value *value, unsigned depth = 0) {
     using namespace llvm::PatternMatch;
-    Value *boolean;
-    const bool isNumber = match(value, m_ZExtOrSExt(m_Value(boolean))) ||
-                          match(value, m_Neg(m_ZExt(m_Value(boolean)))) ||
-                          match(value, m_UIToFP(m_Value(boolean)));
-    return isNumber && boolean->getType()->isIntegerTy(1) ? boolean : nullptr;
+    Value *boolean, *first, *second;
+    if (match(value, m_ZExtOrSExt(m_Value(boolean))) || match(value, m_Neg(m_ZExt(m_Value(boolean)))))
+        return boolean->getType()->isIntegerTy(1) ? boolean : nullptr;
+    if (depth == deepest || !match(value, m_Mul(m_Value(first), m_Value(second))))
+        return nullptr;
+    boolean = booleanOf(first, depth + 1);
+    return boolean ? boolean : booleanOf(second, depth + 1);
 }
 
 // What has to hold for the operand to have a part in its user's result.
@@ -121,8 +116,7 @@ std::optional<Condition> conditionOf(const llvm::Use &use) {
     case Instruction::Or:
         return isBoolean ? std::optional(Condition{user->getOperand(1 - operand), false}) : std::nullopt;
     case Instruction::And:
-    case Instruction::Mul:
-    case Instruction::FMul: {
+    case Instruction::Mul: {
         Value *other = user->getOperand(1 - operand);
         Value *boolean = isBoolean ? other : booleanOf(other);
         return boolean ? std::optional(Condition{boolean, true}) : std::nullopt;
@@ -164,21 +158,29 @@ private:
             const auto *user = llvm::cast<Instruction>(use.getUser());
             if (!onlyComputes(*user))
                 return always;
-            const auto found = sometimes_.find(user);
-            Alternatives ofUser = found == sometimes_.end() ? always : found->second;
-            if (result.size() + ofUser.size() > mostAlternatives)
-                ofUser = {sharedConditions(ofUser)};
             const std::optional<Condition> condition = conditionOf(use);
-            for (std::vector<Condition> &conditions : ofUser) {
-                if (condition && !llvm::is_contained(conditions, *condition)) {
-                    if (conditions.size() == mostConditions)
-                        conditions.erase(conditions.begin());
-                    conditions.push_back(*condition);
+            const auto joined = [&](const Alternatives &ofUser) {
+                Alternatives all = result;
+                for (std::vector<Condition> conditions : ofUser) {
+                    if (condition && !llvm::is_contained(conditions, *condition)) {
+                        if (conditions.size() == mostConditions)
+                            conditions.erase(conditions.begin());
+                        conditions.push_back(*condition);
+                    }
+                    addAlternative(all, std::move(conditions));
                 }
-                addAlternative(result, std::move(conditions));
-            }
-            if (result == always)
-                break;
+                return all;
+            };
+            const auto found = sometimes_.find(user);
+            const Alternatives &ofUser = found == sometimes_.end() ? always : found->second;
+            Alternatives all = joined(ofUser);
+            if (all.size() > mostAlternatives)
+                all = joined({sharedConditions(ofUser)});
+            if (all.size() > mostAlternatives)
+                all = {sharedConditions(all)};
+            if (all == always)
+                return always;
+            result = std::move(all);
         }
         return result;
     }
@@ -192,31 +194,42 @@ private:
             return builder.CreateSelect(counts, index, llvm::Constant::getNullValue(index->getType()));
         };
         if (llvm::isa<llvm::LoadInst>(read))
-            return read.setOperand(0, withIndices(read.getOperand(0), orStart, builder));
+            return read.setOperand(0, insideArrays(read.getOperand(0), orStart, builder));
 
         // The element or byte, and the place in the element. A constant place is one that each element has,
         // and a constant row one that each such constant buffer has.
         auto &call = llvm::cast<llvm::CallInst>(read);
         for (unsigned operand = 2; operand < std::min(call.arg_size(), 4u); ++operand) {
             const auto *constant = llvm::dyn_cast<llvm::Constant>(Operand(&call, operand));
-            const bool isElement = operand == 2 && !readsConstants(operationOf(read));
+            const bool isElement = operand == 2 && !readsConstants(OperationOf(read));
             if (!constant || (isElement && !constant->isNullValue()))
                 call.setArgOperand(operand, orStart(Operand(&call, operand)));
         }
     }
 
-    // The pointer into an array, with each variable index replaced.
-    static Value *withIndices(Value *pointer, llvm::function_ref<Value *(Value *)> replace,
-                              llvm::IRBuilder<> &builder) {
-        const auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
+    // The pointer into an array, with each index replaced that may be outside.
+    Value *insideArrays(Value *pointer, llvm::function_ref<Value *(Value *)> replace,
+                        llvm::IRBuilder<> &builder) {
+        auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
         if (!place)
             return pointer;
-        std::vector<Value *> indices(place->idx_begin(), place->idx_end());
-        for (Value *&index : indices)
-            if (!llvm::isa<llvm::Constant>(index))
-                index = replace(index);
-        return builder.CreateGEP(place->getSourceElementType(),
-                                 withIndices(place->getOperand(0), replace, builder), indices);
+        if (!ranges_)
+            ranges_.emplace(function_, dominators_);
+        std::vector<Value *> indices;
+        llvm::Type *type = nullptr; // that the index leads into
+        for (Value *index : place->indices()) {
+            const auto *elements = llvm::dyn_cast_or_null<llvm::ArrayType>(type);
+            const bool isInside =
+                llvm::isa<llvm::Constant>(index) ||
+                (elements && ranges_->isInside(index, elements->getNumElements(), *builder.GetInsertPoint()));
+            indices.push_back(isInside ? index : replace(index));
+            type =
+                type ? llvm::GetElementPtrInst::getTypeAtIndex(type, index) : place->getSourceElementType();
+        }
+        Value *array = insideArrays(place->getOperand(0), replace, builder);
+        if (array == place->getOperand(0) && llvm::equal(indices, place->indices()))
+            return pointer;
+        return builder.CreateGEP(place->getSourceElementType(), array, indices);
     }
 
     // Whether the read's result counts, as a value in front of the read. Null if it may count always.
@@ -298,6 +311,7 @@ private:
 
     llvm::Function &function_;
     llvm::DominatorTree dominators_;
+    std::optional<IndexRanges> ranges_; // only if an array is read
     llvm::DenseMap<const Instruction *, unsigned> order_;
     llvm::DenseMap<const Instruction *, Alternatives> sometimes_; // values that don't count everywhere
 };
