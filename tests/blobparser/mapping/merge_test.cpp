@@ -55,7 +55,7 @@ struct Merged {
         result = bpParserMergeInferences(items.data(), items.size(), &output);
         if (result)
             return;
-        uint32_t given[] = {sizes[0] + 64, missing ? sizes[1] - missing : sizes[1] + 64, sizes[2] + 64};
+        uint32_t given[] = {sizes[0] + 64, missing ? sizes[1] - missing : sizes[1] + 100, sizes[2] + 64};
         output.inference_size = &given[0];
         output.patch_table_size = &given[1];
         output.kernel_data_size = &given[2];
@@ -498,7 +498,9 @@ TEST(Merge, FixedAddressesStay) {
               0x2E014000u);
     ASSERT_EQ(merged.sizes[1], 9u * 64);
     EXPECT_EQ(merged.patch(0).dst_offset, 0x150);
-    EXPECT_EQ(merged.patch(8).size, 0u); // left over
+    const uint8_t *const rest = merged.patches.data() + 8 * 64;
+    EXPECT_TRUE(
+        std::all_of(rest, merged.patches.data() + merged.patches.size(), [](int byte) { return !byte; }));
 }
 
 TEST(Merge, WrongArguments) {

@@ -86,7 +86,7 @@ TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
     info.inference = 0x1000000000;
     info.inputs = inputs;
     info.outputs = &output;
-    info.kernel_data = 0x40000000;
+    info.kernel_data = 0x4000000000;
     for (const std::string &text :
          // A transfer from within the second constant.
          {with(minimalNetwork, "src: {locale_index: [1], data: {data_index: 32}}, "
@@ -97,6 +97,10 @@ TEST(PatchTable, PatchedImagesEqualThoseBuiltInPlace) {
                "perf_packet_out.locale: None, kernel_args: {locale: KernelsBuffer, locale_offset: 2}, "
                "data_window: {locale: AbsoluteAddr, data_offset: 0x12345400}, "
                "stacks.1: {locale: VPU_DDR_Heap}"),
+          // A transfer from the first byte of the kernel data.
+          with(minimalNetwork,
+               "kernel_data: [{length: 64, data: " + partOf(kernelNetwork, "kernel_data.3.data") +
+                   "}], content.1.task.src.locale: KernelsBuffer"),
           // Transfers far behind the start of buffers of 3 GiB.
           with(kernelNetwork, "perf_packet_out.locale: None, memory_sizes.0.size: 3221225472, "
                               "net_input.1.strides: [1, 3221225472, 1], "

@@ -18,6 +18,7 @@ namespace {
 using namespace bp::JRP;
 
 constexpr uint32_t bothTiles = 3;
+constexpr uint64_t unbounded = ~uint64_t{0};
 
 template <typename Records>
 void copyRecords(const Records &records, uint8_t *target) {
@@ -352,7 +353,7 @@ Place QzCoreInferenceMapper::resolveRelativeAddress(const Copy &copy, const Rela
     case Location::absolute:
         return absolutePlace(offset);
     case Location::kernelBuffer:
-        return absolutePlace(placeOf(bases_.kernel_data, 0, 0).address + index + offset);
+        return {placeOf(bases_.kernel_data, 0, 0).address + index + offset, unbounded, unbounded};
     case Location::none:
     case Location::accumulators:
         break;

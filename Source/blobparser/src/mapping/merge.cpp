@@ -194,7 +194,8 @@ void bp_merged_inference_t::build_merged_inference() {
         add(item);
     add_own_patches();
     // Nothing must be left over from what the buffers held before.
-    std::fill(patches_.begin() + patch_count_, patches_.end(), AddressPatchEntry{});
+    std::memset(patches_.data() + patch_count_, 0,
+                *output_.patch_table_size - patch_count_ * sizeof(AddressPatchEntry));
     std::fill(kernel_data_.begin() + kernel_data_offset_, kernel_data_.end(), 0);
 }
 
