@@ -77,7 +77,9 @@ bool onlyComputes(const Instruction &instruction) {
         return !llvm::isa<llvm::PHINode>(instruction) && !instruction.isTerminator() &&
                !instruction.mayWriteToMemory();
     const std::optional<DxilOpcode> operation = OperationOf(instruction);
-    return operation && !instruction.getType()->isVoidTy() && operation != DxilOpcode::BufferUpdateCounter &&
+    if (!operation) // a function of the shader's own
+        return !instruction.mayReadOrWriteMemory();
+    return !instruction.getType()->isVoidTy() && operation != DxilOpcode::BufferUpdateCounter &&
            operation != DxilOpcode::AtomicBinOp;
 }
 
@@ -186,6 +188,12 @@ private:
     }
 
     void guard(Instruction &read) {
+        if (llvm::isa<llvm::LoadInst>(read)) {
+            if (!ranges_)
+                ranges_.emplace(function_, dominators_);
+            if (ranges_->areInside(read.getOperand(0), read))
+                return; // loops over arrays are far quicker if the index counts in even steps
+        }
         llvm::IRBuilder<> builder(&read);
         Value *counts = whetherCounts(sometimes_[&read], builder);
         if (!counts)
@@ -194,7 +202,7 @@ private:
             return builder.CreateSelect(counts, index, llvm::Constant::getNullValue(index->getType()));
         };
         if (llvm::isa<llvm::LoadInst>(read))
-            return read.setOperand(0, insideArrays(read.getOperand(0), orStart, builder));
+            return read.setOperand(0, withIndices(read.getOperand(0), orStart, builder));
 
         // The element or byte, and the place in the element. A constant place is one that each element has,
         // and a constant row one that each such constant buffer has.
@@ -207,43 +215,32 @@ private:
         }
     }
 
-    // The pointer into an array, with each index replaced that may be outside.
-    Value *insideArrays(Value *pointer, llvm::function_ref<Value *(Value *)> replace,
-                        llvm::IRBuilder<> &builder) {
-        auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
+    // The pointer into an array, with each variable index replaced.
+    static Value *withIndices(Value *pointer, llvm::function_ref<Value *(Value *)> replace,
+                              llvm::IRBuilder<> &builder) {
+        const auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
         if (!place)
             return pointer;
-        if (!ranges_)
-            ranges_.emplace(function_, dominators_);
-        std::vector<Value *> indices;
-        llvm::Type *type = nullptr; // that the index leads into
-        for (Value *index : place->indices()) {
-            const auto *elements = llvm::dyn_cast_or_null<llvm::ArrayType>(type);
-            const bool isInside =
-                llvm::isa<llvm::Constant>(index) ||
-                (elements && ranges_->isInside(index, elements->getNumElements(), *builder.GetInsertPoint()));
-            indices.push_back(isInside ? index : replace(index));
-            type =
-                type ? llvm::GetElementPtrInst::getTypeAtIndex(type, index) : place->getSourceElementType();
-        }
-        Value *array = insideArrays(place->getOperand(0), replace, builder);
-        if (array == place->getOperand(0) && llvm::equal(indices, place->indices()))
-            return pointer;
-        return builder.CreateGEP(place->getSourceElementType(), array, indices);
+        std::vector<Value *> indices(place->idx_begin(), place->idx_end());
+        for (Value *&index : indices)
+            if (!llvm::isa<llvm::Constant>(index))
+                index = replace(index);
+        return builder.CreateGEP(place->getSourceElementType(),
+                                 withIndices(place->getOperand(0), replace, builder), indices);
     }
 
     // Whether the read's result counts, as a value in front of the read. Null if it may count always.
     Value *whetherCounts(const Alternatives &alternatives, llvm::IRBuilder<> &builder) const {
-        Value *counts = builder.getFalse();
+        Value *counts = nullptr;
         for (const std::vector<Condition> &conditions : alternatives) {
             Value *holds = nullptr;
             for (const Condition &condition : conditions)
                 holds = both(holds, known(condition, builder), builder);
             if (!holds)
                 return nullptr;
-            counts = builder.CreateOr(holds, counts);
+            counts = counts ? builder.CreateOr(counts, holds) : holds;
         }
-        return counts;
+        return counts ? counts : builder.getFalse();
     }
 
     static Value *both(Value *first, Value *second, llvm::IRBuilder<> &builder) {

@@ -58,7 +58,21 @@ void IndexRanges::limit(llvm::Instruction &number, uint64_t count) {
     limited_.push_back(&number);
 }
 
-bool IndexRanges::isInside(llvm::Value *index, uint64_t count, const llvm::Instruction &place) {
+bool IndexRanges::areInside(llvm::Value *pointer, const llvm::Instruction &place) {
+    auto *element = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
+    if (!element)
+        return true;
+    llvm::Type *type = nullptr; // that the index leads into
+    for (llvm::Value *index : element->indices()) {
+        const auto *array = llvm::dyn_cast_or_null<llvm::ArrayType>(type);
+        if (!llvm::isa<llvm::Constant>(index) && !(array && isBelow(index, array->getNumElements(), place)))
+            return false;
+        type = type ? llvm::GetElementPtrInst::getTypeAtIndex(type, index) : element->getSourceElementType();
+    }
+    return areInside(element->getPointerOperand(), place);
+}
+
+bool IndexRanges::isBelow(llvm::Value *index, uint64_t count, const llvm::Instruction &place) {
     return llvm::isUIntN(index->getType()->getIntegerBitWidth(), count) &&
            evolution_.isKnownPredicateAt(llvm::CmpInst::ICMP_ULT, evolution_.getSCEV(index),
                                          evolution_.getConstant(index->getType(), count), &place);

@@ -14,10 +14,11 @@ public:
     IndexRanges &operator=(const IndexRanges &) = delete;
     ~IndexRanges();
 
-    // Whether the index is, at that place, always one of so many elements.
-    bool isInside(llvm::Value *index, uint64_t count, const llvm::Instruction &place);
+    // Whether all indices on the way to an array's element are known to be inside at that place.
+    bool areInside(llvm::Value *pointer, const llvm::Instruction &place);
 
 private:
+    bool isBelow(llvm::Value *index, uint64_t count, const llvm::Instruction &place);
     void limit(llvm::Instruction &number, uint64_t count);
 
     llvm::TargetLibraryInfoImpl noLibrary_;
