@@ -6,6 +6,7 @@
 ; CHECK-NEXT:u1 large: 0 0 0 0 0 1 1 1 0 0 0 0 0 0 0 0
 ; CHECK-NEXT:u2 constants: 16353 16357 16361 16365 16369 16373 16377 16381 9 9 9 9 9 9 9 9
 ; CHECK-NEXT:u3 last: 16383 16381 16379 16377 16375 16373 16371 16369 16367 16365 16363 16361 16359 16357 16355 16353
+; CHECK-NEXT:u4 found: 0 0 0 0 0 16381 16382 16383 0 0 0 0 0 0 0 0
 
 ;   StructuredBuffer<uint> words;    // 16,384
 ;   StructuredBuffer<uint2> pairs;   // 8,192
@@ -18,6 +19,9 @@
 ;       large[t] = i < count && words[i] > 16380;
 ;       constants[t] = row >= 4096 ? 9 : rows[row].y;
 ;       last[t] = pairs[8191 - t].y;
+;       found[t] = 0;
+;       if (i < count && words[i] > 16380)
+;           found[t] = words[i];  // an HLSL compiler reads it once
 ;   }
 
 target datalayout = "e-m:e-p:32:32-i1:32-i8:32-i16:32-i32:32-i64:64-f16:32-f32:32-f64:64-n8:16:32:64"
@@ -73,6 +77,19 @@ define void @main() {
   %17 = call %dx.types.ResRet.i32 @dx.op.bufferLoad.i32(i32 68, %dx.types.Handle %pairs, i32 %16, i32 0)
   %18 = extractvalue %dx.types.ResRet.i32 %17, 1
   call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %last, i32 %place, i32 undef, i32 %18, i32 undef, i32 undef, i32 undef, i8 1)
+  %found = call %dx.types.Handle @dx.op.createHandle(i32 57, i8 1, i32 4, i32 4, i1 false)
+  call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %found, i32 %place, i32 undef, i32 0, i32 undef, i32 undef, i32 undef, i8 1)
+  %19 = call %dx.types.ResRet.i32 @dx.op.bufferLoad.i32(i32 68, %dx.types.Handle %words, i32 %i, i32 0)
+  %20 = extractvalue %dx.types.ResRet.i32 %19, 0
+  %21 = icmp ugt i32 %20, 16380
+  %22 = and i1 %isInside, %21
+  br i1 %22, label %23, label %24
+
+23:
+  call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %found, i32 %place, i32 undef, i32 %20, i32 undef, i32 undef, i32 undef, i8 1)
+  br label %24
+
+24:
   ret void
 }
 
@@ -100,7 +117,7 @@ attributes #2 = { nounwind }
 !4 = !{i32 0, %"class.StructuredBuffer<unsigned int>"* undef, !"words", i32 0, i32 0, i32 1, i32 12, i32 0, !6}
 !5 = !{i32 1, %"class.StructuredBuffer<vector<unsigned int, 2> >"* undef, !"pairs", i32 0, i32 1, i32 1, i32 12, i32 0, !14}
 !6 = !{i32 1, i32 4}
-!7 = !{!8, !9, !10, !15}
+!7 = !{!8, !9, !10, !15, !18}
 !8 = !{i32 0, %struct.RWByteAddressBuffer* undef, !"squares", i32 0, i32 0, i32 1, i32 11, i1 false, i1 false, i1 false, null}
 !9 = !{i32 1, %struct.RWByteAddressBuffer* undef, !"large", i32 0, i32 1, i32 1, i32 11, i1 false, i1 false, i1 false, null}
 !10 = !{i32 2, %struct.RWByteAddressBuffer* undef, !"constants", i32 0, i32 2, i32 1, i32 11, i1 false, i1 false, i1 false, null}
@@ -111,3 +128,4 @@ attributes #2 = { nounwind }
 !15 = !{i32 3, %struct.RWByteAddressBuffer* undef, !"last", i32 0, i32 3, i32 1, i32 11, i1 false, i1 false, i1 false, null}
 !16 = !{i32 0, i64 16, i32 4, !17}
 !17 = !{i32 16, i32 1, i32 1}
+!18 = !{i32 4, %struct.RWByteAddressBuffer* undef, !"found", i32 0, i32 4, i32 1, i32 11, i1 false, i1 false, i1 false, null}

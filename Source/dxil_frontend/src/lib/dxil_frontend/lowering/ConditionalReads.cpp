@@ -39,7 +39,8 @@ const Alternatives always = {{}};
 // So that a long shader takes no longer, what is more than these is left out. A read may then count where it
 // doesn't, but not the other way round.
 constexpr size_t mostAlternatives = 8, mostConditions = 8;
-constexpr unsigned deepest = 6; // steps from a condition to what is known
+constexpr unsigned mostSteps = 32; // from a use back to the value, through blocks
+constexpr unsigned deepest = 6;    // steps from a condition to what is known
 
 std::vector<Condition> sharedConditions(const Alternatives &alternatives) {
     std::vector<Condition> shared = alternatives.front();
@@ -133,6 +134,9 @@ public:
     explicit ConditionalReads(llvm::Function &function) : function_(function) {}
 
     void guard() {
+        if (llvm::none_of(llvm::instructions(function_), mayReadOutside))
+            return;
+        dominators_.recalculate(function_);
         std::vector<Instruction *> reads;
         // Users come before what they use.
         for (llvm::BasicBlock *block : llvm::post_order(&function_))
@@ -144,9 +148,6 @@ public:
                 if (mayReadOutside(instruction))
                     reads.push_back(&instruction);
             }
-        if (reads.empty())
-            return;
-        dominators_.recalculate(function_);
         for (const Instruction &instruction : llvm::instructions(function_))
             order_[&instruction] = order_.size();
         for (Instruction *read : reads)
@@ -158,22 +159,22 @@ private:
         Alternatives result;
         for (const llvm::Use &use : value.uses()) {
             const auto *user = llvm::cast<Instruction>(use.getUser());
-            if (!onlyComputes(*user))
-                return always;
-            const std::optional<Condition> condition = conditionOf(use);
+            std::vector<Condition> own = branchesBetween(value, use);
+            if (const std::optional<Condition> condition = conditionOf(use))
+                own.push_back(*condition);
             const auto joined = [&](const Alternatives &ofUser) {
                 Alternatives all = result;
                 for (std::vector<Condition> conditions : ofUser) {
-                    if (condition && !llvm::is_contained(conditions, *condition)) {
-                        if (conditions.size() == mostConditions)
-                            conditions.erase(conditions.begin());
-                        conditions.push_back(*condition);
-                    }
+                    for (const Condition &condition : own)
+                        if (!llvm::is_contained(conditions, condition))
+                            conditions.push_back(condition);
+                    if (conditions.size() > mostConditions)
+                        conditions.erase(conditions.begin(), conditions.end() - mostConditions);
                     addAlternative(all, std::move(conditions));
                 }
                 return all;
             };
-            const auto found = sometimes_.find(user);
+            const auto found = onlyComputes(*user) ? sometimes_.find(user) : sometimes_.end();
             const Alternatives &ofUser = found == sometimes_.end() ? always : found->second;
             Alternatives all = joined(ofUser);
             if (all.size() > mostAlternatives)
@@ -185,6 +186,28 @@ private:
             result = std::move(all);
         }
         return result;
+    }
+
+    // The branches that lead from a value to its use, those next to the value last. A read that an HLSL
+    // compiler has joined with an equal one can stand in front of the other's `if`.
+    std::vector<Condition> branchesBetween(const Instruction &value, const llvm::Use &use) const {
+        const auto *user = llvm::cast<Instruction>(use.getUser());
+        const auto *phi = llvm::dyn_cast<llvm::PHINode>(user);
+        const llvm::BasicBlock *block = phi ? phi->getIncomingBlock(use) : user->getParent();
+        std::vector<Condition> conditions;
+        for (unsigned steps = 0; block != value.getParent() && steps < mostSteps; ++steps) {
+            const auto *node = dominators_.getNode(block);
+            if (!node || !node->getIDom())
+                break;
+            const llvm::BasicBlock *before = node->getIDom()->getBlock();
+            if (const auto *branch = llvm::dyn_cast<llvm::BranchInst>(before->getTerminator());
+                branch && branch->isConditional())
+                for (unsigned way : {0, 1})
+                    if (dominators_.dominates({before, branch->getSuccessor(way)}, block))
+                        conditions.push_back({branch->getCondition(), way == 0});
+            block = before;
+        }
+        return conditions;
     }
 
     void guard(Instruction &read) {
