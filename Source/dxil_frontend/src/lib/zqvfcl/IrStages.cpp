@@ -4,7 +4,6 @@
 
 #include "dxil_common/CompilerOptions.h"
 #include "dxil_common/SmallElements.h"
-#include "dxil_frontend/lowering/ConditionalReads.h"
 #include "dxil_frontend/lowering/DefinedResults.h"
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "dxil_frontend/lowering/FastMath.h"
@@ -67,10 +66,8 @@ bool RunPrepareStage(PipelineStage &stage, StageOutput &output) {
     for (llvm::Function &function : ir.module()) {
         RestrictFastMath(function);
         limitAlignment(function);
-        if (function.isDeclaration())
-            continue;
-        GuardConditionalReads(function);
-        DefineResults(function);
+        if (!function.isDeclaration())
+            DefineResults(function);
     }
     ir.writeBitcode(output);
     return !ir.hasFailed();

@@ -19,6 +19,14 @@ inline DxilOpcode OpcodeOf(const llvm::CallInst *call) {
 // The operation that the instruction is a call of, if it is one.
 std::optional<DxilOpcode> OperationOf(const llvm::Instruction &instruction);
 
+// Whether the operation's result depends on nothing but its operands.
+constexpr bool IsArithmetic(DxilOpcode opcode) {
+    using enum DxilOpcode;
+    return (FAbs <= opcode && opcode <= Dot4) ||
+           (BitcastI16toF16 <= opcode && opcode <= LegacyDoubleToUInt32) ||
+           (Dot2AddHalf <= opcode && opcode <= Dot4AddU8Packed);
+}
+
 // Comes first: the functions below and their callers rely on it. Operations that aren't lowered pass.
 void CheckOperandCount(const llvm::CallInst *call, DxilOpcode opcode);
 

@@ -63,10 +63,15 @@ bool readsConstants(std::optional<DxilOpcode> operation) {
     return operation == DxilOpcode::CBufferLoad || operation == DxilOpcode::CBufferLoadLegacy;
 }
 
+bool hasVariableIndex(const Value *pointer) {
+    const auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
+    return place && (!place->hasAllConstantIndices() || hasVariableIndex(place->getPointerOperand()));
+}
+
 // Whether the instruction reads a buffer, or an array at an index that isn't constant.
 bool mayReadOutside(const Instruction &instruction) {
     if (const auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction))
-        return HasVariableIndex(load->getPointerOperand());
+        return hasVariableIndex(load->getPointerOperand());
     const std::optional<DxilOpcode> operation = OperationOf(instruction);
     return operation == DxilOpcode::BufferLoad || operation == DxilOpcode::RawBufferLoad ||
            readsConstants(operation);
@@ -337,11 +342,6 @@ private:
 };
 
 } // namespace
-
-bool HasVariableIndex(const Value *pointer) {
-    const auto *place = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
-    return place && (!place->hasAllConstantIndices() || HasVariableIndex(place->getPointerOperand()));
-}
 
 void GuardConditionalReads(llvm::Function &function) {
     ConditionalReads(function).guard();

@@ -4,6 +4,3 @@
 #include <llvm/IR/Function.h>
 
 void GuardConditionalReads(llvm::Function &function);
-
-// Whether the pointer leads to an element of an array that may be any, even one outside.
-bool HasVariableIndex(const llvm::Value *pointer);

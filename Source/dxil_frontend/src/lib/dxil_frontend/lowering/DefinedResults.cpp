@@ -1,13 +1,16 @@
 #include "dxil_frontend/lowering/DefinedResults.h"
 
+#include "dxil_frontend/dxil/DxilCall.h"
 #include "dxil_frontend/lowering/ConditionalReads.h"
 
 #include <llvm/ADT/STLExtras.h>
 #include <llvm/Analysis/ValueTracking.h>
+#include <llvm/IR/Dominators.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Support/KnownBits.h>
+#include <llvm/Transforms/Utils/PromoteMemToReg.h>
 
 using llvm::Constant;
 using llvm::Instruction;
@@ -47,11 +50,26 @@ void freezeResult(Instruction &instruction) {
     instruction.replaceUsesWithIf(frozen, [=](const llvm::Use &use) { return use.getUser() != frozen; });
 }
 
+// An unoptimised shader has its variables in memory, where less is known of them.
+void promoteVariables(llvm::Function &function) {
+    std::vector<llvm::AllocaInst *> variables;
+    for (Instruction &instruction : function.getEntryBlock())
+        if (auto *variable = llvm::dyn_cast<llvm::AllocaInst>(&instruction);
+            variable && llvm::isAllocaPromotable(variable))
+            variables.push_back(variable);
+    if (variables.empty())
+        return;
+    llvm::DominatorTree dominators(function);
+    llvm::PromoteMemToReg(variables, dominators);
+}
+
 // A variable that has no value yet is 0. To LLVM it may be another number each time that it is read, even in
 // a test and in the division that it guards.
 void defineOperands(Instruction &instruction) {
-    if (llvm::isa<llvm::CallBase, llvm::InsertValueInst>(instruction))
-        return; // in these it says that there is no such operand
+    // Elsewhere it says that there is no such operand.
+    const std::optional<DxilOpcode> operation = OperationOf(instruction);
+    if (operation ? !IsArithmetic(*operation) : llvm::isa<llvm::CallBase, llvm::InsertValueInst>(instruction))
+        return;
     for (llvm::Use &operand : instruction.operands())
         if (llvm::isa<llvm::UndefValue>(operand))
             operand = Constant::getNullValue(operand->getType());
@@ -80,6 +98,8 @@ Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation
 }
 
 void DefineResults(llvm::Function &function) {
+    promoteVariables(function);
+    GuardConditionalReads(function); // before the divisions' guards look like choices of the shader
     const llvm::DataLayout &layout = function.getParent()->getDataLayout();
     for (Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
         defineOperands(instruction);
@@ -95,18 +115,10 @@ void DefineResults(llvm::Function &function) {
         case Instruction::AShr:
             limitShift(llvm::cast<llvm::BinaryOperator>(instruction), layout);
             break;
-        case Instruction::FPToUI:
+        case Instruction::FPToUI: // of a number out of range
         case Instruction::FPToSI:
+        case Instruction::Load: // of an element that isn't there, or was never written
             freezeResult(instruction);
-            break;
-        case Instruction::Alloca:
-            if (llvm::Type *type = llvm::cast<llvm::AllocaInst>(instruction).getAllocatedType();
-                type->isSingleValueType())
-                (new llvm::StoreInst(Constant::getNullValue(type), &instruction, instruction.getNextNode()));
-            break;
-        case Instruction::Load:
-            if (HasVariableIndex(instruction.getOperand(0)))
-                freezeResult(instruction);
             break;
         default:
             break;

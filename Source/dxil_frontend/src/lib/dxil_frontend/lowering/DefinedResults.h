@@ -1,13 +1,13 @@
-// An integer division by zero is a number in the shader's language, and so is whatever else is computed
-// beside the part of `c ? a : b`, `a && b` or `a || b` that counts. To LLVM the one is a trap, and the other
-// may spoil what it has no part in.
+// In the shader's language an integer division by zero gives a number, and both sides of `c ? a : b`, `a &&
+// b` and `a || b` are worked out, whatever the side that doesn't count may be. To LLVM the one is a trap, and
+// the other can spoil or crash what it has no part in.
 #pragma once
 
 #include <llvm/IR/Function.h>
 #include <llvm/IR/IRBuilder.h>
 
-// Gives each instruction of the function that may have no result some number. Comes before anything
-// optimises.
+// Makes the function safe by LLVM's rules: every instruction has some result, and reads whose values are
+// known not to count stay inside their buffers and arrays. Comes before anything optimises.
 void DefineResults(llvm::Function &function);
 
 // A quotient or a remainder, as the instruction gives it. By zero all of its bits are set; the smallest

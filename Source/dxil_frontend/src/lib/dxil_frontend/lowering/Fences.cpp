@@ -150,7 +150,6 @@ bool DXILLoweringPass::IsDivergenceSource(const llvm::Instruction &instruction) 
 bool DXILLoweringPass::DependsOnThread(const llvm::CallInst *operation) const {
     using enum DxilOpcode;
     const DxilOpcode opcode = OpcodeOf(operation);
-    const auto isFrom = [=](DxilOpcode first, DxilOpcode last) { return first <= opcode && opcode <= last; };
     switch (opcode) {
     case CreateHandle:
     case CBufferLoad:
@@ -164,8 +163,7 @@ bool DXILLoweringPass::DependsOnThread(const llvm::CallInst *operation) const {
     case ThreadId:
     case ThreadIdInGroup:
         return NumberAt(operation, 1) > 2 || GetGroupSize(NumberAt(operation, 1)) != 1;
-    default: // arithmetic doesn't
-        return !isFrom(FAbs, Dot4) && !isFrom(BitcastI16toF16, LegacyDoubleToUInt32) &&
-               !isFrom(Dot2AddHalf, Dot4AddU8Packed);
+    default:
+        return !IsArithmetic(opcode);
     }
 }
