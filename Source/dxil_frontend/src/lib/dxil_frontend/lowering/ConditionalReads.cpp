@@ -223,6 +223,7 @@ private:
                 return; // loops over arrays are far quicker if the index counts in even steps
         }
         llvm::IRBuilder<> builder(&read);
+        copies_.clear();
         Value *counts = whetherCounts(sometimes_[&read], builder);
         if (!counts)
             return;
@@ -258,7 +259,7 @@ private:
     }
 
     // Whether the read's result counts, as a value in front of the read. Null if it may count always.
-    Value *whetherCounts(const Alternatives &alternatives, llvm::IRBuilder<> &builder) const {
+    Value *whetherCounts(const Alternatives &alternatives, llvm::IRBuilder<> &builder) {
         Value *counts = nullptr;
         for (const std::vector<Condition> &conditions : alternatives) {
             Value *holds = nullptr;
@@ -276,7 +277,7 @@ private:
     }
 
     // The condition as a value in front of the read, or the part of it that is known there. Null if none is.
-    Value *known(const Condition &condition, llvm::IRBuilder<> &builder, unsigned depth = 0) const {
+    Value *known(const Condition &condition, llvm::IRBuilder<> &builder, unsigned depth = 0) {
         using namespace llvm::PatternMatch;
         if (Value *value = workedOut(condition.value, builder))
             return condition.isTrue ? value : builder.CreateNot(value);
@@ -306,9 +307,11 @@ private:
 
     // The value in front of the read, computed once more if it stands behind. Null if it depends on more than
     // what is known there.
-    Value *workedOut(Value *value, llvm::IRBuilder<> &builder, unsigned depth = 0) const {
+    Value *workedOut(Value *value, llvm::IRBuilder<> &builder, unsigned depth = 0) {
         if (comesBefore(value, *builder.GetInsertPoint()))
             return value;
+        if (Value *copy = copies_.lookup(value))
+            return copy;
         auto &instruction = *llvm::cast<Instruction>(value);
         if (depth == deepest || !givesTheSameAnywhere(instruction))
             return nullptr;
@@ -321,7 +324,7 @@ private:
         Instruction *copy = builder.Insert(instruction.clone());
         for (unsigned i = 0; i < operands.size(); ++i)
             copy->setOperand(i, operands[i]);
-        return copy;
+        return copies_[value] = copy;
     }
 
     // The dominator tree alone would number a block anew after each instruction that is put into it.
@@ -338,6 +341,7 @@ private:
     llvm::DominatorTree dominators_;
     std::optional<IndexRanges> ranges_; // only if an array is read
     llvm::DenseMap<const Instruction *, unsigned> order_;
+    llvm::DenseMap<const Value *, Value *> copies_;               // that stand in front of the read
     llvm::DenseMap<const Instruction *, Alternatives> sometimes_; // values that don't count everywhere
 };
 

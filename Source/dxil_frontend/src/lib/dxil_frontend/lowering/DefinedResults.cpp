@@ -66,9 +66,9 @@ void promoteVariables(llvm::Function &function) {
 // A variable that has no value yet is 0. To LLVM it may be another number each time that it is read, even in
 // a test and in the division that it guards.
 void defineOperands(Instruction &instruction) {
-    // Elsewhere it says that there is no such operand.
+    // To buffer operations it says that there is no such operand.
     const std::optional<DxilOpcode> operation = OperationOf(instruction);
-    if (operation ? !IsArithmetic(*operation) : llvm::isa<llvm::CallBase, llvm::InsertValueInst>(instruction))
+    if (operation && !IsArithmetic(*operation))
         return;
     for (llvm::Use &operand : instruction.operands())
         if (llvm::isa<llvm::UndefValue>(operand))

@@ -161,6 +161,7 @@ llvm::AllocaInst *DXILLoweringPass::GetTempRegSlot(uint32_t number, llvm::Functi
     if (!slot) {
         IrBuilder atEntry(&function.getEntryBlock(), function.getEntryBlock().begin());
         slot = atEntry.CreateAlloca(atEntry.getFloatTy());
+        atEntry.CreateStore(llvm::Constant::getNullValue(atEntry.getFloatTy()), slot);
     }
     return slot;
 }
