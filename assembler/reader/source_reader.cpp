@@ -107,6 +107,7 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
         run.begin = begin;
         run.end = end;
         to.append(run, scanner.lineCount() + 1);
+        linesAsRead.append(run, scanner.lineCount() + 1);
         if (std::optional<uint8_t> bad = scanner.badCharacter()) {
             SourceLocation location{file, scanner.lineCount() + 1};
             if (*bad >= 0x80)

@@ -34,7 +34,7 @@ public:
     // file from now on, even if the line is wrong.
     std::optional<std::string> find(std::string_view name, const std::vector<std::string> &includeFolders,
                                     InternedString includingFile);
-    // The same for lines that aren't carried out because the source breaks off.
+    // The same for lines that aren't carried out because the source breaks off or is wrong.
     void findFilesOf(const LineList &rest, const std::vector<std::string> &includeFolders);
 
     // Every file that the source reads is opened here; "-" is the standard input.
@@ -49,6 +49,7 @@ public:
     const std::set<platform::FileIdentity> &namedFiles() const { return namedFiles_; }
 
     LineList lines;
+    LineList linesAsRead; // of all files; nobody takes any away
     TextStore texts;
     StringPool names;
     ExpansionLimits limits;

@@ -40,6 +40,8 @@ RUN: echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo x: >> d.s && echo '.incbin "d.o", 16' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo '.include "d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo '.incbin "d.o" /*' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: printf '.if N\n.incbin "d.o"\n.endif' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: printf '.rept 2\n.incbin "d.o"\n.endr' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo .abort > d.s && echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
 
 An object that can't be written whole is gone; a device stays.
