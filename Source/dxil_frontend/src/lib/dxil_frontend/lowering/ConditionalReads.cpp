@@ -153,6 +153,8 @@ public:
                 if (mayReadOutside(instruction))
                     reads.push_back(&instruction);
             }
+        if (reads.empty())
+            return;
         for (const Instruction &instruction : llvm::instructions(function_))
             order_[&instruction] = order_.size();
         for (Instruction *read : reads)
