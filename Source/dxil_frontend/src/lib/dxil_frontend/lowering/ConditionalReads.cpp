@@ -186,8 +186,10 @@ private:
             Alternatives all = joined(ofUser);
             if (all.size() > mostAlternatives)
                 all = joined({sharedConditions(ofUser)});
-            if (all.size() > mostAlternatives)
-                all = {sharedConditions(all)};
+            if (all.size() > mostAlternatives) {
+                result = {sharedConditions(result)};
+                all = joined({sharedConditions(ofUser)});
+            }
             if (all == always)
                 return always;
             result = std::move(all);
