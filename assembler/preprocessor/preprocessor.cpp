@@ -25,8 +25,6 @@ void Preprocessor::addDefinitions(const std::vector<SymbolDefinition> &definitio
 void Preprocessor::run() {
     processLines();
     if (limits().isSpent()) {
-        reader_.findFilesOf(output_, options_.includePaths);
-        reader_.findFilesOf(source(), options_.includePaths);
         source().clear();
         return;
     }

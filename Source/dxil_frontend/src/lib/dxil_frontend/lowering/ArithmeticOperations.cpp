@@ -240,7 +240,7 @@ void DXILLoweringPass::EmitDot2AddHalf(llvm::CallInst *call) {
     };
     llvm::Value *products = builder->CreateFMul(makePair(2), makePair(4));
     // The products are rounded to halves, but their sum may be larger than any half.
-    llvm::Type *wide = llvm::VectorType::get(CheckFloats(call, 1, 1), 2, false);
+    llvm::Type *wide = llvm::FixedVectorType::get(CheckFloats(call, 1, 1), 2);
     products = builder->CreateFPCast(products, wide);
     llvm::Value *sum = builder->CreateFAdd(builder->CreateExtractElement(products, uint64_t(0)),
                                            builder->CreateExtractElement(products, 1));

@@ -34,7 +34,6 @@ struct Condition {
 
 // A value counts where all conditions of one of these hold.
 using Alternatives = std::vector<std::vector<Condition>>;
-const Alternatives always = {{}};
 
 // So that a long shader takes no longer, what is more than these is left out. A read may then count where it
 // doesn't, but not the other way round.
@@ -147,7 +146,7 @@ public:
         for (llvm::BasicBlock *block : llvm::post_order(&function_))
             for (Instruction &instruction : llvm::reverse(*block)) {
                 Alternatives found = whereCounts(instruction);
-                if (found == always)
+                if (found == always_)
                     continue;
                 sometimes_[&instruction] = std::move(found);
                 if (mayReadOutside(instruction))
@@ -182,7 +181,7 @@ private:
                 return all;
             };
             const auto found = onlyComputes(*user) ? sometimes_.find(user) : sometimes_.end();
-            const Alternatives &ofUser = found == sometimes_.end() ? always : found->second;
+            const Alternatives &ofUser = found == sometimes_.end() ? always_ : found->second;
             Alternatives all = joined(ofUser);
             if (all.size() > mostAlternatives)
                 all = joined({sharedConditions(ofUser)});
@@ -190,8 +189,8 @@ private:
                 result = {sharedConditions(result)};
                 all = joined({sharedConditions(ofUser)});
             }
-            if (all == always)
-                return always;
+            if (all == always_)
+                return always_;
             result = std::move(all);
         }
         return result;
@@ -341,6 +340,7 @@ private:
         return order_.lookup(instruction) < order_.lookup(&place);
     }
 
+    const Alternatives always_ = {{}}; // one without conditions
     llvm::Function &function_;
     llvm::DominatorTree dominators_;
     std::optional<IndexRanges> ranges_; // only if an array is read
