@@ -2,32 +2,31 @@
 
 #include "platform/error_stream.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 namespace driver {
 
 namespace {
 
-D3D12DDI_ROOT_PARAMETER_1_1 makeView(const Resource &resource) {
-    constexpr D3D12DDI_ROOT_PARAMETER_TYPE types[] = {
-        D3D12DDI_ROOT_PARAMETER_TYPE_SRV, D3D12DDI_ROOT_PARAMETER_TYPE_UAV, D3D12DDI_ROOT_PARAMETER_TYPE_CBV};
-    D3D12DDI_ROOT_PARAMETER_1_1 parameter{};
-    parameter.parameterType = types[static_cast<int>(resource.kind)];
-    parameter.u.descriptor = {resource.shaderRegister, resource.space, 0};
-    return parameter;
+D3D12DDI_DESCRIPTOR_RANGE_1_1 makeRange(const Resource &resource, uint32_t place) {
+    constexpr D3D12DDI_DESCRIPTOR_RANGE_TYPE types[] = {D3D12DDI_DESCRIPTOR_RANGE_TYPE_SRV,
+                                                        D3D12DDI_DESCRIPTOR_RANGE_TYPE_UAV,
+                                                        D3D12DDI_DESCRIPTOR_RANGE_TYPE_CBV};
+    return {types[static_cast<int>(resource.kind)], 1, resource.shaderRegister, resource.space, 0, place};
 }
 
-// One root view for each resource, in their order.
+// One descriptor table with all resources, in their order. A root view wouldn't tell the shader its size.
 class RootSignature {
 public:
     RootSignature(const CompilerInterface12 &entries, const std::vector<Resource> &resources)
         : entries_(entries) {
-        std::vector<D3D12DDI_ROOT_PARAMETER_1_1> views;
+        std::vector<D3D12DDI_DESCRIPTOR_RANGE_1_1> ranges;
         for (const Resource &resource : resources)
-            views.push_back(makeView(resource));
-        const D3D12DDI_ROOT_SIGNATURE_1_1 description{static_cast<uint32_t>(views.size()), views.data(), 0,
-                                                      nullptr, 0};
+            ranges.push_back(makeRange(resource, static_cast<uint32_t>(ranges.size())));
+        D3D12DDI_ROOT_PARAMETER_1_1 table{};
+        table.parameterType = D3D12DDI_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE;
+        table.u.table = {static_cast<uint32_t>(ranges.size()), ranges.data()};
+        const D3D12DDI_ROOT_SIGNATURE_1_1 description{1, &table, 0, nullptr, 0};
         const D3D12DDIARG_CREATE_ROOT_SIGNATURE argument{0, &description};
         if (!entries_.CreateRootSignature(&argument, &record))
             throw std::bad_alloc();
@@ -75,10 +74,8 @@ Kernel Compiler::compile(const Shader &shader) {
     if (!entries_.CompileShader(&handle_, shader.program.data(), static_cast<uint32_t>(shader.program.size()),
                                 &result, &signature.record))
         throw std::runtime_error(reasonIn(messages.text()));
-    // In a kernel a root table without entries takes a word too.
-    const uint32_t rootTableSize = std::max(static_cast<uint32_t>(signature.record.totalSize), 4u);
     Kernel kernel{std::string(result.image, result.image + result.imageSize), result.stackSize,
-                  rootTableSize};
+                  static_cast<uint32_t>(signature.record.totalSize)};
     entries_.FreeCompileResult(&result);
     return kernel;
 }

@@ -11,13 +11,14 @@ LoadedKernel::LoadedKernel(const Kernel &kernel, const std::vector<Words> &buffe
         const std::span<uint32_t> buffer =
             device_.memory().guardedArray<uint32_t>((words.size() + 3) / 4 * 4).first(words.size());
         std::ranges::copy(words, buffer.begin());
+        const std::span<uint32_t> counter = device_.memory().array<uint32_t>(1);
+        device_.heap()[buffers_.size()] = accelerator::describe(buffer, counter.data());
         buffers_.push_back(buffer);
-        root_.view(accelerator::describe(buffer));
     }
 }
 
 void LoadedKernel::run(accelerator::Size3 groups, uint32_t cores) {
-    device_.run(linked_.image, {groups, cores, root_});
+    device_.run(linked_.image, {groups, cores, accelerator::RootTable().table(0)});
 }
 
 } // namespace driver

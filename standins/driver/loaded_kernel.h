@@ -24,7 +24,6 @@ private:
     accelerator::LinkedImage linked_;
     accelerator::Accelerator device_;
     std::vector<std::span<uint32_t>> buffers_;
-    accelerator::RootTable root_;
 };
 
 } // namespace driver

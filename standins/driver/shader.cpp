@@ -66,7 +66,7 @@ std::vector<Resource> readResources(const llvm::Module &module) {
                                  floats.contains(place)});
             if (declared.rangeSize != 1)
                 throw std::runtime_error(resources.back().registerName() +
-                                         " is an array of buffers, and a root view is a single one");
+                                         " is an array of buffers, and there are only single ones");
         }
     };
     add(Resource::Kind::read, entry.shaderResourceViews);

@@ -7,7 +7,7 @@
 
 namespace driver {
 
-// A buffer that a shader declares. It is bound as a root view of its own.
+// A buffer that a shader declares.
 struct Resource {
     enum class Kind { read, write, constants };
 
@@ -26,8 +26,8 @@ struct Shader {
     std::vector<Resource> resources;
 };
 
-// Reads a file with a shader as textual IR. Throws std::runtime_error if it isn't one, or if it needs more
-// than root views can give.
+// Reads a file with a shader as textual IR. Throws std::runtime_error if it isn't one, or if it asks
+// for an array of buffers.
 Shader readShader(const std::string &file);
 
 } // namespace driver

@@ -28,7 +28,7 @@ struct CompilerOptions {
     bool disableHoistAllocas = false;
     bool forceNoCache = false;                  // sets bit 30 of payload addresses
     std::vector<uint32_t> forceThreadGroupDims; // used when it holds exactly three
-    bool gpuOobBehavior = false;                // reads out of bounds give 0, writes are ignored
+    bool gpuOobBehavior = true;                 // reads out of bounds give 0, writes are ignored
     bool inlineContFns = true;
     uint32_t shaderStackSize = 8192;
     bool testDivLoopTransform = false;

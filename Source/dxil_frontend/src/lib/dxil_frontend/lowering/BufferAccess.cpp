@@ -74,6 +74,17 @@ struct Components {
         return llvm::ConstantVector::get(lanes);
     }
 
+    uint32_t Size() const { return count * element->getPrimitiveSizeInBits() / 8; }
+
+    // Whether the access may begin inside the buffer and end outside, or the other way round.
+    bool CanBePartial(const BufferPlace &place) const { return count > 1 && !place.isWithinElement; }
+    // The lanes whose components lie inside the buffer, each for itself.
+    llvm::Value *MakeMask(IrBuilder &builder, const BufferPlace &place) const {
+        llvm::Value *areInside =
+            ComponentsInside(builder, place, element->getPrimitiveSizeInBits() / 8, vector->getNumElements());
+        return isMasked ? builder.CreateAnd(areInside, MakeLaneMask(builder)) : areInside;
+    }
+
     llvm::Type *element;
     uint32_t count;
     bool isMasked;
@@ -88,12 +99,16 @@ llvm::Align alignmentOf(const llvm::CallInst *call, bool isRaw, unsigned operand
     return llvm::Align(alignment);
 }
 
+llvm::Value *loadUnderMask(IrBuilder &builder, const Components &components, llvm::Value *address,
+                           llvm::Align alignment, llvm::Value *mask) {
+    return builder.CreateMaskedLoad(components.vector, address, alignment, mask,
+                                    llvm::Constant::getNullValue(components.vector));
+}
+
 llvm::Value *loadComponents(IrBuilder &builder, const Components &components, llvm::Value *address,
                             llvm::Align alignment) {
     if (components.isMasked)
-        return builder.CreateMaskedLoad(components.vector, address, alignment,
-                                        components.MakeLaneMask(builder),
-                                        llvm::Constant::getNullValue(components.vector));
+        return loadUnderMask(builder, components, address, alignment, components.MakeLaneMask(builder));
     if (components.count != 3 || components.element->getScalarSizeInBits() != 32)
         return builder.CreateAlignedLoad(components.vector, address, alignment);
 
@@ -131,12 +146,16 @@ const ResourceRecord &DXILLoweringPass::AccessedBuffer(llvm::CallInst *call, con
 }
 
 // A structured buffer is addressed by element and place in it, a raw one by bytes.
-llvm::Value *DXILLoweringPass::BufferOffset(const ResourceRecord &buffer, llvm::CallInst *call) {
+BufferPlace DXILLoweringPass::FindPlace(const ResourceRecord &buffer, llvm::CallInst *call, uint32_t bytes) {
     if (buffer.shape == ResourceRecord::rawBuffer)
-        return WordOperand(call, 2);
-    llvm::Value *element = builder->CreateMul(WordOperand(call, 2), builder->getInt32(buffer.stride));
-    llvm::Value *place = WordOperand(call, 3);
-    return llvm::isa<llvm::UndefValue>(place) ? element : builder->CreateAdd(element, place);
+        return {WordOperand(call, 2), KnownSize(buffer)};
+    llvm::Value *element = WordOperand(call, 2), *start = WordOperand(call, 3);
+    if (llvm::isa<llvm::UndefValue>(start))
+        start = builder->getInt32(0);
+    const auto *known = llvm::dyn_cast<llvm::ConstantInt>(start);
+    return {builder->CreateAdd(builder->CreateMul(element, builder->getInt32(buffer.stride)), start),
+            KnownSize(buffer), element, buffer.elementCount,
+            known && known->getZExtValue() + bytes <= buffer.stride};
 }
 
 llvm::Value *DXILLoweringPass::ByteAddress(llvm::Value *base, llvm::Value *offset, llvm::Type *type) {
@@ -144,24 +163,32 @@ llvm::Value *DXILLoweringPass::ByteAddress(llvm::Value *base, llvm::Value *offse
                                   type->getPointerTo());
 }
 
-// Where reads outside a buffer shall give zero, only its start is compared.
-llvm::Value *DXILLoweringPass::GuardedLoad(llvm::CallInst *call, const ResourceRecord &buffer,
-                                           llvm::Value *offset, llvm::Type *type, const char *condition,
-                                           const char *result, llvm::function_ref<llvm::Value *()> load) {
-    if (!PlexJit::compilerOptions.gpuOobBehavior || !buffer.size)
-        return load();
-    llvm::Value *isInside = builder->CreateICmpULT(offset, buffer.size, condition);
-    if (const auto *known = llvm::dyn_cast<llvm::ConstantInt>(isInside))
-        return known->isOne() ? load() : llvm::Constant::getNullValue(type);
+llvm::Value *DXILLoweringPass::KnownSize(const ResourceRecord &buffer) const {
+    return PlexJit::compilerOptions.gpuOobBehavior ? buffer.size : nullptr;
+}
 
+// What the load gives if the condition holds, and else what the other one gives, or zero without one.
+llvm::Value *DXILLoweringPass::GuardedLoad(llvm::CallInst *call, llvm::Value *isInside, llvm::Type *type,
+                                           const char *result, Emitter load, Emitter otherwise) {
+    llvm::Value *zero = llvm::Constant::getNullValue(type);
+    if (const auto *known = llvm::dyn_cast<llvm::ConstantInt>(isInside))
+        return known->isOne() ? load() : otherwise ? otherwise() : zero;
     llvm::BasicBlock *before = call->getParent();
-    llvm::Instruction *end = llvm::SplitBlockAndInsertIfThen(isInside, call, false);
-    builder->SetInsertPoint(end);
-    llvm::Value *loaded = load();
+    llvm::Instruction *inside, *outside = nullptr;
+    if (otherwise)
+        llvm::SplitBlockAndInsertIfThenElse(isInside, call, &inside, &outside);
+    else
+        inside = llvm::SplitBlockAndInsertIfThen(isInside, call, false);
+    builder->SetInsertPoint(inside);
+    llvm::Value *loaded = load(), *other = zero;
+    if (outside) {
+        builder->SetInsertPoint(outside);
+        other = otherwise();
+    }
     builder->SetInsertPoint(call);
     llvm::PHINode *merged = builder->CreatePHI(type, 2, result);
-    merged->addIncoming(loaded, end->getParent());
-    merged->addIncoming(llvm::Constant::getNullValue(type), before);
+    merged->addIncoming(loaded, inside->getParent());
+    merged->addIncoming(other, outside ? outside->getParent() : before);
     return merged;
 }
 
@@ -183,8 +210,10 @@ void DXILLoweringPass::EmitCBufferLoad(llvm::CallInst *call) {
     if (!call->getType()->isSized())
         throw LoweringError("the result has a wrong type");
     llvm::Type *type = TypeInBuffers(call->getType());
-    llvm::Value *loaded = GuardedLoad(call, buffer, offset, type, "cbufld.inb", "cbufld.val",
-                                      [&] { return LoadConstants(buffer, offset, type); });
+    const uint32_t bytes = module->getDataLayout().getTypeStoreSize(type);
+    llvm::Value *isInside = IsInside(*builder, {offset, KnownSize(buffer)}, bytes, "cbufld.inb");
+    llvm::Value *loaded =
+        GuardedLoad(call, isInside, type, "cbufld.val", [&] { return LoadConstants(buffer, offset, type); });
     ReplaceResult(call, CastToType(loaded, call->getType()));
 }
 
@@ -195,9 +224,20 @@ void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
     llvm::Type *row = llvm::FixedVectorType::get(element, result->getNumElements());
     if (row->getPrimitiveSizeInBits() > 8 * rowSize)
         throw LoweringError("the result is larger than a row of the buffer");
-    llvm::Value *offset = builder->CreateMul(WordOperand(call, 2), builder->getInt32(rowSize));
-    llvm::Value *loaded = GuardedLoad(call, buffer, offset, row, "cbufldl.inb", "cbufldl.val",
-                                      [&] { return LoadConstants(buffer, offset, row); });
+    BufferPlace place{.element = WordOperand(call, 2), .isWithinElement = true};
+    place.offset = builder->CreateMul(place.element, builder->getInt32(rowSize));
+    place.size = KnownSize(buffer);
+    if (place.size)
+        place.count = builder->CreateUDiv(place.size, builder->getInt32(rowSize));
+    llvm::Value *loaded = GuardedLoad(
+        call, IsInside(*builder, place, rowSize, "cbufldl.inb"), row, "cbufldl.val",
+        [&] { return LoadConstants(buffer, place.offset, row); },
+        [&] { // the last row may be shorter
+            llvm::Value *mask = ComponentsInside(*builder, place, element->getPrimitiveSizeInBits() / 8,
+                                                 result->getNumElements());
+            return builder->CreateMaskedLoad(row, ByteAddress(buffer.base, place.offset, row), llvm::Align(4),
+                                             mask, llvm::Constant::getNullValue(row));
+        });
     ReplaceResult(call, PackResultStruct(result, loaded, ~0u));
 }
 
@@ -222,12 +262,16 @@ void DXILLoweringPass::EmitLoad(llvm::CallInst *call, bool isRaw) {
         return ReplaceResult(call, llvm::Constant::getNullValue(result));
     const Components components(TypeInBuffers(result->getElementType(0)), mask);
     const llvm::Align alignment = alignmentOf(call, isRaw, 5, components.element);
-    llvm::Value *offset = BufferOffset(buffer, call);
-    llvm::Value *loaded =
-        GuardedLoad(call, buffer, offset, components.vector, "bufld.bnds", "bufld.val", [&] {
-            return loadComponents(*builder, components, ByteAddress(buffer.base, offset, components.vector),
-                                  alignment);
-        });
+    const BufferPlace place = FindPlace(buffer, call, components.Size());
+    const auto address = [&] { return ByteAddress(buffer.base, place.offset, components.vector); };
+    const auto loadInside = [&] {
+        return loadUnderMask(*builder, components, address(), alignment,
+                             components.MakeMask(*builder, place));
+    };
+    llvm::Value *loaded = GuardedLoad(
+        call, IsInside(*builder, place, components.Size(), "bufld.bnds"), components.vector, "bufld.val",
+        [&] { return loadComponents(*builder, components, address(), alignment); },
+        components.CanBePartial(place) ? Emitter(loadInside) : nullptr);
     ReplaceResult(call, PackResultStruct(result, loaded, mask));
 }
 
@@ -250,16 +294,25 @@ void DXILLoweringPass::EmitStore(llvm::CallInst *call, bool isRaw) {
         value = builder->CreateInsertElement(
             value, CastToType(Operand(call, firstValue + i), components.element), i);
     }
-    llvm::Value *offset = BufferOffset(buffer, call);
-    if (PlexJit::compilerOptions.gpuOobBehavior && buffer.size) {
-        llvm::Value *isInside = builder->CreateICmpULT(offset, buffer.size, "bufst.inb");
-        builder->SetInsertPoint(llvm::SplitBlockAndInsertIfThen(isInside, call, false));
+    const BufferPlace place = FindPlace(buffer, call, components.Size());
+    const auto store = [&](llvm::Value *mask) {
+        llvm::Value *address = ByteAddress(buffer.base, place.offset, components.vector);
+        if (mask)
+            builder->CreateMaskedStore(value, address, alignment, mask);
+        else
+            builder->CreateAlignedStore(value, address, alignment);
+    };
+    if (place.size) {
+        llvm::Value *isInside = IsInside(*builder, place, components.Size(), "bufst.inb");
+        llvm::Instruction *inside, *outside;
+        llvm::SplitBlockAndInsertIfThenElse(isInside, call, &inside, &outside);
+        if (components.CanBePartial(place)) {
+            builder->SetInsertPoint(outside);
+            store(components.MakeMask(*builder, place));
+        }
+        builder->SetInsertPoint(inside);
     }
-    llvm::Value *address = ByteAddress(buffer.base, offset, components.vector);
-    if (components.isMasked)
-        builder->CreateMaskedStore(value, address, alignment, components.MakeLaneMask(*builder));
-    else
-        builder->CreateAlignedStore(value, address, alignment);
+    store(components.isMasked ? components.MakeLaneMask(*builder) : nullptr);
 }
 
 void DXILLoweringPass::EmitBufferUpdateCounter(llvm::CallInst *call) {
@@ -310,7 +363,12 @@ void DXILLoweringPass::EmitAtomicBinOp(llvm::CallInst *call) {
     constexpr uint32_t add = 0;
     if (ConstantOperand(call, 2, UINT32_MAX) != add)
         throw LoweringError("Unsupported operation: operand 2 can only be 0, an addition");
-    llvm::Value *address = ByteAddress(buffer.base, WordOperand(call, 3), builder->getInt32Ty());
-    ReplaceResult(call, builder->CreateAtomicRMW(llvm::AtomicRMWInst::Add, address, WordOperand(call, 6), {},
-                                                 llvm::AtomicOrdering::SequentiallyConsistent));
+    llvm::Value *offset = WordOperand(call, 3), *value = WordOperand(call, 6);
+    llvm::Type *word = builder->getInt32Ty();
+    const auto addUp = [&] {
+        return builder->CreateAtomicRMW(llvm::AtomicRMWInst::Add, ByteAddress(buffer.base, offset, word),
+                                        value, {}, llvm::AtomicOrdering::SequentiallyConsistent);
+    };
+    ReplaceResult(call,
+                  GuardedLoad(call, IsInside(*builder, {offset, KnownSize(buffer)}, 4), word, "", addUp));
 }

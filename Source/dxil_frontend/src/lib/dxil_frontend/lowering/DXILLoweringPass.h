@@ -4,6 +4,7 @@
 #include "dxil_common/ProcessRootSignature.h"
 #include "dxil_frontend/dxil/DxilMetadata.h"
 #include "dxil_frontend/dxil/DxilOpcode.h"
+#include "dxil_frontend/lowering/BufferBounds.h"
 #include "dxil_frontend/lowering/MathFunctions.h"
 
 #include <string>
@@ -27,6 +28,7 @@ struct ResourceRecord : ResourcePointers {
 
     uint32_t shape = rawBuffer;
     uint32_t stride = 1;
+    llvm::Value *elementCount = nullptr; // i32, of a structured buffer whose size is known
 };
 
 // Turns the DXIL program of one compute shader into a kernel for the VEXLA cores:
@@ -110,11 +112,12 @@ private:
     // BufferAccess.cpp
     llvm::Type *TypeInBuffers(llvm::Type *type) const;
     const ResourceRecord &AccessedBuffer(llvm::CallInst *call, const char *function) const;
-    llvm::Value *BufferOffset(const ResourceRecord &buffer, llvm::CallInst *call);
+    llvm::Value *KnownSize(const ResourceRecord &buffer) const;
+    BufferPlace FindPlace(const ResourceRecord &buffer, llvm::CallInst *call, uint32_t bytes);
     llvm::Value *ByteAddress(llvm::Value *base, llvm::Value *offset, llvm::Type *type);
-    llvm::Value *GuardedLoad(llvm::CallInst *call, const ResourceRecord &buffer, llvm::Value *offset,
-                             llvm::Type *type, const char *condition, const char *result,
-                             llvm::function_ref<llvm::Value *()> load);
+    using Emitter = llvm::function_ref<llvm::Value *()>;
+    llvm::Value *GuardedLoad(llvm::CallInst *call, llvm::Value *isInside, llvm::Type *type,
+                             const char *result, Emitter load, Emitter otherwise = nullptr);
     llvm::Value *PackResultStruct(llvm::Type *type, llvm::Value *value, uint32_t mask);
     llvm::Value *LoadConstants(const ResourceRecord &buffer, llvm::Value *offset, llvm::Type *type);
     void EmitCBufferLoad(llvm::CallInst *call);

@@ -1,7 +1,7 @@
 #include "dxil_frontend/lowering/DefinedResults.h"
 
 #include "dxil_frontend/dxil/DxilCall.h"
-#include "dxil_frontend/lowering/ConditionalReads.h"
+#include "dxil_frontend/lowering/IndexRanges.h"
 
 #include <llvm/ADT/STLExtras.h>
 #include <llvm/Analysis/ValueTracking.h>
@@ -99,7 +99,7 @@ Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation
 
 void DefineResults(llvm::Function &function) {
     promoteVariables(function);
-    GuardConditionalReads(function); // before the divisions' guards look like choices of the shader
+    LimitIndices(function);
     const llvm::DataLayout &layout = function.getParent()->getDataLayout();
     for (Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
         defineOperands(instruction);

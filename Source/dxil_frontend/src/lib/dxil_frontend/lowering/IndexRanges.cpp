@@ -7,7 +7,14 @@
 #include <algorithm>
 #include <array>
 
+#include <llvm/Analysis/AssumptionCache.h>
+#include <llvm/Analysis/LoopInfo.h>
+#include <llvm/Analysis/MemoryBuiltins.h>
+#include <llvm/Analysis/ScalarEvolution.h>
+#include <llvm/Analysis/TargetLibraryInfo.h>
+#include <llvm/IR/Dominators.h>
 #include <llvm/IR/InstIterator.h>
+#include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/MDBuilder.h>
 
 namespace {
@@ -29,51 +36,90 @@ std::array<uint32_t, 3> groupSizeOf(const llvm::Module &module) {
     return size;
 }
 
+class IndexRanges {
+public:
+    explicit IndexRanges(llvm::Function &function)
+        : dominators_(function), library_(noLibrary_), assumptions_(function), loops_(dominators_),
+          evolution_(function, library_, assumptions_, dominators_, loops_) {
+        const auto [x, y, z] = groupSizeOf(*function.getParent());
+        for (llvm::Instruction &instruction : llvm::instructions(function)) {
+            const std::optional<DxilOpcode> operation = OperationOf(instruction);
+            if (operation == DxilOpcode::FlattenedThreadIdInGroup)
+                setRange(instruction, uint64_t{x} * y * z);
+            else if (operation == DxilOpcode::ThreadIdInGroup)
+                setRange(instruction, std::max({x, y, z}));
+        }
+    }
+    IndexRanges(const IndexRanges &) = delete;
+    IndexRanges &operator=(const IndexRanges &) = delete;
+    ~IndexRanges() {
+        for (llvm::Instruction *number : ranged_)
+            number->setMetadata(llvm::LLVMContext::MD_range, nullptr);
+    }
+
+    // Whether the index is known to be below the count at that place.
+    bool isBelow(llvm::Value *index, uint64_t count, const llvm::Instruction &place) {
+        return evolution_.isKnownPredicateAt(llvm::CmpInst::ICMP_ULT, evolution_.getSCEV(index),
+                                             evolution_.getConstant(index->getType(), count), &place);
+    }
+
+private:
+    void setRange(llvm::Instruction &number, uint64_t count) {
+        if (count == 0 || count > mostThreads || !number.getType()->isIntegerTy(32))
+            return;
+        number.setMetadata(
+            llvm::LLVMContext::MD_range,
+            llvm::MDBuilder(number.getContext()).createRange(llvm::APInt(32, 0), llvm::APInt(32, count)));
+        ranged_.push_back(&number);
+    }
+
+    llvm::DominatorTree dominators_;
+    llvm::TargetLibraryInfoImpl noLibrary_;
+    llvm::TargetLibraryInfo library_;
+    llvm::AssumptionCache assumptions_;
+    llvm::LoopInfo loops_;
+    llvm::ScalarEvolution evolution_;
+    std::vector<llvm::Instruction *> ranged_; // that have a range only as long as this lives
+};
+
+// How many elements the operand chooses from; 0 if nobody knows.
+uint64_t countElements(const llvm::GetElementPtrInst &element, unsigned operand) {
+    if (operand > 1) {
+        const std::vector<llvm::Value *> before(element.idx_begin(), element.idx_begin() + operand - 1);
+        const auto *array = llvm::dyn_cast<llvm::ArrayType>(
+            llvm::GetElementPtrInst::getIndexedType(element.getSourceElementType(), before));
+        return array ? array->getNumElements() : 0;
+    }
+    const llvm::DataLayout &layout = element.getModule()->getDataLayout();
+    uint64_t bytes;
+    return llvm::getObjectSize(element.getPointerOperand(), bytes, layout, nullptr)
+               ? bytes / layout.getTypeAllocSize(element.getSourceElementType())
+               : 0;
+}
+
 } // namespace
 
-IndexRanges::IndexRanges(llvm::Function &function, llvm::DominatorTree &dominators)
-    : library_(noLibrary_), assumptions_(function), loops_(dominators),
-      evolution_(function, library_, assumptions_, dominators, loops_) {
-    const auto [x, y, z] = groupSizeOf(*function.getParent());
-    for (llvm::Instruction &instruction : llvm::instructions(function)) {
-        const std::optional<DxilOpcode> operation = OperationOf(instruction);
-        if (operation == DxilOpcode::FlattenedThreadIdInGroup)
-            limit(instruction, uint64_t{x} * y * z);
-        else if (operation == DxilOpcode::ThreadIdInGroup)
-            limit(instruction, std::max({x, y, z}));
+void LimitIndices(llvm::Function &function) {
+    std::optional<IndexRanges> ranges;
+    for (llvm::Instruction &read : llvm::instructions(function)) {
+        if (!llvm::isa<llvm::LoadInst>(read))
+            continue;
+        for (auto *element = llvm::dyn_cast<llvm::GetElementPtrInst>(read.getOperand(0)); element;
+             element = llvm::dyn_cast<llvm::GetElementPtrInst>(element->getPointerOperand()))
+            for (unsigned operand = 1; operand < element->getNumOperands(); ++operand) {
+                llvm::Value *index = element->getOperand(operand);
+                const uint64_t count =
+                    llvm::isa<llvm::Constant>(index) ? 0 : countElements(*element, operand);
+                if (count == 0 || !llvm::isUIntN(index->getType()->getScalarSizeInBits(), count))
+                    continue;
+                if (!ranges)
+                    ranges.emplace(function);
+                if (ranges->isBelow(index, count, read))
+                    continue;
+                llvm::IRBuilder<> builder(element);
+                llvm::Constant *last = llvm::ConstantInt::get(index->getType(), count - 1);
+                element->setOperand(operand,
+                                    builder.CreateSelect(builder.CreateICmpULT(index, last), index, last));
+            }
     }
-}
-
-IndexRanges::~IndexRanges() {
-    for (llvm::Instruction *number : limited_)
-        number->setMetadata(llvm::LLVMContext::MD_range, nullptr);
-}
-
-void IndexRanges::limit(llvm::Instruction &number, uint64_t count) {
-    if (count == 0 || count > mostThreads || !number.getType()->isIntegerTy(32))
-        return;
-    number.setMetadata(
-        llvm::LLVMContext::MD_range,
-        llvm::MDBuilder(number.getContext()).createRange(llvm::APInt(32, 0), llvm::APInt(32, count)));
-    limited_.push_back(&number);
-}
-
-bool IndexRanges::areInside(llvm::Value *pointer, const llvm::Instruction &place) {
-    auto *element = llvm::dyn_cast<llvm::GetElementPtrInst>(pointer);
-    if (!element)
-        return true;
-    llvm::Type *type = nullptr; // that the index leads into
-    for (llvm::Value *index : element->indices()) {
-        const auto *array = llvm::dyn_cast_or_null<llvm::ArrayType>(type);
-        if (!llvm::isa<llvm::Constant>(index) && !(array && isBelow(index, array->getNumElements(), place)))
-            return false;
-        type = type ? llvm::GetElementPtrInst::getTypeAtIndex(type, index) : element->getSourceElementType();
-    }
-    return areInside(element->getPointerOperand(), place);
-}
-
-bool IndexRanges::isBelow(llvm::Value *index, uint64_t count, const llvm::Instruction &place) {
-    return llvm::isUIntN(index->getType()->getIntegerBitWidth(), count) &&
-           evolution_.isKnownPredicateAt(llvm::CmpInst::ICMP_ULT, evolution_.getSCEV(index),
-                                         evolution_.getConstant(index->getType(), count), &place);
 }

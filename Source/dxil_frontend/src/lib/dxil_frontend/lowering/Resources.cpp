@@ -66,7 +66,7 @@ void DXILLoweringPass::HandleResource(llvm::CallInst *call) {
     ResourceRecord record;
     if (resourceClass < 2) {
         record.shape = resource.shape;
-        record.stride = resource.tag(ShaderResource::structureStride, 1);
+        record.stride = std::max(resource.tag(ShaderResource::structureStride, 1), 1u);
     }
     // Such a buffer can't be accessed, but its handle alone does no harm.
     if (record.shape == ResourceRecord::typedBuffer)
@@ -77,6 +77,8 @@ void DXILLoweringPass::HandleResource(llvm::CallInst *call) {
 
     static_cast<ResourcePointers &>(record) = GetResourcePointers(
         resourceTypes[resourceClass], resource.lowerBound, resource.space, WordOperand(call, 3));
+    if (record.size && record.shape == ResourceRecord::structuredBuffer)
+        record.elementCount = builder->CreateUDiv(record.size, builder->getInt32(record.stride));
     m_resourceMap[call] = record;
 }
 
