@@ -1,6 +1,7 @@
 #include "standins/codegen/codegen.h"
 
 #include "dxil_common/SmallElements.h"
+#include "standins/codegen/checked_loops.h"
 #include "standins/codegen/loop_guards.h"
 #include "standins/codegen/names.h"
 
@@ -13,6 +14,8 @@
 #include <llvm/Passes/PassBuilder.h>
 #include <llvm/Support/TargetSelect.h>
 #include <llvm/Target/TargetMachine.h>
+#include <llvm/Transforms/Scalar/Scalarizer.h>
+#include <llvm/Transforms/Utils/LCSSA.h>
 #include <llvm/Transforms/Utils/LoopSimplify.h>
 
 #include <memory>
@@ -45,7 +48,14 @@ std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
         optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
 }
 
+// The loop vectoriser refuses loops with loads and stores of vectors.
+void scalarizeLoadsAndStores() {
+    static_cast<llvm::cl::opt<bool> *>(llvm::cl::getRegisteredOptions()["scalarize-load-store"])
+        ->setValue(true);
+}
+
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
+    scalarizeLoadsAndStores();
     // It takes elements of less than a byte for bytes.
     llvm::PassInstrumentationCallbacks callbacks;
     callbacks.registerShouldRunOptionalPassCallback(
@@ -55,6 +65,14 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     llvm::CGSCCAnalysisManager calls;
     llvm::ModuleAnalysisManager modules;
     llvm::PassBuilder builder(&machine, {}, {}, &callbacks);
+    builder.registerPipelineStartEPCallback([](llvm::ModulePassManager &passes, llvm::OptimizationLevel) {
+        llvm::FunctionPassManager first;
+        first.addPass(llvm::ScalarizerPass());
+        first.addPass(llvm::LoopSimplifyPass());
+        first.addPass(llvm::LCSSAPass());
+        first.addPass(CheckedLoops());
+        passes.addPass(llvm::createModuleToFunctionPassAdaptor(std::move(first)));
+    });
     builder.registerVectorizerStartEPCallback([](llvm::FunctionPassManager &passes, llvm::OptimizationLevel) {
         passes.addPass(llvm::LoopSimplifyPass());
         passes.addPass(LoopGuards());

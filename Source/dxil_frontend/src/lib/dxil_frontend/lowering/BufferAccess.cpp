@@ -9,6 +9,7 @@
 
 #include <bit>
 
+#include <llvm/IR/MDBuilder.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 
 namespace {
@@ -99,6 +100,11 @@ llvm::Align alignmentOf(const llvm::CallInst *call, bool isRaw, unsigned operand
     return llvm::Align(alignment);
 }
 
+// For a branch: most accesses are inside.
+llvm::MDNode *likely(IrBuilder &builder) {
+    return llvm::MDBuilder(builder.getContext()).createBranchWeights(2000, 1);
+}
+
 llvm::Value *loadUnderMask(IrBuilder &builder, const Components &components, llvm::Value *address,
                            llvm::Align alignment, llvm::Value *mask) {
     return builder.CreateMaskedLoad(components.vector, address, alignment, mask,
@@ -176,9 +182,9 @@ llvm::Value *DXILLoweringPass::GuardedLoad(llvm::CallInst *call, llvm::Value *is
     llvm::BasicBlock *before = call->getParent();
     llvm::Instruction *inside, *outside = nullptr;
     if (otherwise)
-        llvm::SplitBlockAndInsertIfThenElse(isInside, call, &inside, &outside);
+        llvm::SplitBlockAndInsertIfThenElse(isInside, call, &inside, &outside, likely(*builder));
     else
-        inside = llvm::SplitBlockAndInsertIfThen(isInside, call, false);
+        inside = llvm::SplitBlockAndInsertIfThen(isInside, call, false, likely(*builder));
     builder->SetInsertPoint(inside);
     llvm::Value *loaded = load(), *other = zero;
     if (outside) {
@@ -305,7 +311,7 @@ void DXILLoweringPass::EmitStore(llvm::CallInst *call, bool isRaw) {
     if (place.size) {
         llvm::Value *isInside = IsInside(*builder, place, components.Size(), "bufst.inb");
         llvm::Instruction *inside, *outside;
-        llvm::SplitBlockAndInsertIfThenElse(isInside, call, &inside, &outside);
+        llvm::SplitBlockAndInsertIfThenElse(isInside, call, &inside, &outside, likely(*builder));
         if (components.CanBePartial(place)) {
             builder->SetInsertPoint(outside);
             store(components.MakeMask(*builder, place));
