@@ -89,7 +89,7 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
         reader.findFilesOf(reader.lines, options.includePaths);
         // A wrong block or condition leaves out lines that were meant.
         if (log.errorCount() != 0)
-            reader.findFilesOf(reader.linesAsRead, options.includePaths);
+            reader.findFilesOf(reader.linesToSearch, options.includePaths);
         outputs.protect(reader.namedFiles());
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));

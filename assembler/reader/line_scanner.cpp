@@ -198,11 +198,10 @@ uint32_t copyPlainText(const char *&next, const char *end, char *&out) {
 
 } // namespace
 
-void LineScanner::scan(std::string_view text, char *&out) {
+std::string_view LineScanner::scan(std::string_view text, char *&out) {
     const char *next = text.data();
     const char *const end = next + text.size();
     Machine machine{.end = out, .state = isInsideComment_ ? State::Block : State::LineStart};
-    badCharacter_.reset();
     while (next != end) {
         if ((machine.state == State::LineStart || machine.state == State::Code) && !machine.blanks) {
             const char *begin = next;
@@ -219,12 +218,11 @@ void LineScanner::scan(std::string_view text, char *&out) {
             machine.finishLine();
             ++lineCount_;
         } else if (!machine.take(character)) {
-            badCharacter_ = character;
             // The line that holds it is given up.
             while (machine.end != out && machine.end[-1] != '\n')
                 --machine.end;
             out = machine.end;
-            return;
+            return {next - 1, end};
         }
     }
     if (!text.empty() && text.back() != '\n' && text.back() != '\r') {
@@ -233,4 +231,5 @@ void LineScanner::scan(std::string_view text, char *&out) {
     }
     out = machine.end;
     isInsideComment_ = machine.state == State::Block;
+    return {};
 }

@@ -4,13 +4,47 @@
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
+#include <algorithm>
+
 namespace {
 
-// What a wrong operand means: the text in its quotes, or its first word.
-std::string_view likelyName(std::string_view operand) {
-    if (operand.starts_with('"'))
-        return operand.substr(1, operand.find('"', 1) - 1);
-    return firstToken(operand, operandDelimiters);
+// So much of a text that can't be read on is searched for names of files. Nobody writes longer ones by hand.
+constexpr size_t MostHidden = 16 << 20;
+
+// What stands behind ".incbin" or ".include", wherever that is and even if it is misspelt.
+std::string_view afterInclude(std::string_view line) {
+    for (const std::string_view word : {"INCB", "INCL"})
+        if (const auto found = std::ranges::search(line, word, {}, toUpper); !found.empty())
+            return {found.end(), line.end()};
+    return {};
+}
+
+bool isQuote(char character) {
+    return character == '"';
+}
+
+// A wrong name may have any marks around it, also quotes that aren't ASCII.
+bool endsWord(char character) {
+    constexpr CharacterSet marks("\",;'()<>");
+    const uint8_t code = static_cast<uint8_t>(character);
+    return code <= ' ' || code >= 0x80 || marks.contains(character);
+}
+
+void cut(std::string_view text, bool (*isMark)(char), std::vector<std::string_view> &parts) {
+    for (auto begin = text.begin(); begin != text.end();) {
+        const auto end = std::find_if(begin, text.end(), isMark);
+        if (end != begin)
+            parts.emplace_back(begin, end);
+        begin = std::find_if_not(end, text.end(), isMark);
+    }
+}
+
+// The names that a wrong operand may mean. Between quotes they can have blanks.
+std::vector<std::string_view> likelyNames(std::string_view operand) {
+    std::vector<std::string_view> names;
+    cut(operand, isQuote, names);
+    cut(operand, endsWord, names);
+    return names;
 }
 
 } // namespace
@@ -68,36 +102,44 @@ std::optional<std::string> SourceReader::find(std::string_view name,
                                               const std::vector<std::string> &includeFolders,
                                               InternedString includingFile) {
     std::optional<std::string> path = findIncludeFile(name, includeFolders, includingFile);
-    const std::optional<std::string> meant =
-        path ? path : findIncludeFile(likelyName(name), includeFolders, includingFile, isExistingFile);
-    if (meant)
-        if (std::optional<platform::RegularFile> regular = platform::regularFile(*meant))
-            namedFiles_.insert(regular->identity);
+    if (path)
+        keepSafe(*path);
+    else
+        findLikely(name, includeFolders, includingFile);
     return path;
 }
 
 void SourceReader::findFilesOf(const LineList &rest, const std::vector<std::string> &includeFolders) {
-    uint64_t room = ExpansionLimits::Budget / 4; // the one for the source may be spent
-    for (const SourceLine &line : rest) {
-        const std::string_view word = firstWord(line.text());
-        if (word != ".incbin" && word != ".include")
-            continue;
-        const std::string_view name = afterFirstWord(line.text());
-        if (ExpansionLimits::fileCost(name) > room)
+    for (const SourceLine &line : rest)
+        findLikely(afterInclude(line.text()), includeFolders, line.file());
+}
+
+void SourceReader::findLikely(std::string_view operand, const std::vector<std::string> &includeFolders,
+                              InternedString includingFile) {
+    for (const std::string_view name : likelyNames(operand)) {
+        if (ExpansionLimits::fileCost(name) > searchRoom_)
             return;
-        room -= ExpansionLimits::fileCost(name);
-        find(name, includeFolders, line.file());
+        searchRoom_ -= ExpansionLimits::fileCost(name);
+        if (std::optional<std::string> path =
+                findIncludeFile(name, includeFolders, includingFile, isExistingFile))
+            keepSafe(*path);
     }
+}
+
+void SourceReader::keepSafe(const std::string &path) {
+    if (std::optional<platform::RegularFile> regular = platform::regularFile(path))
+        namedFiles_.insert(regular->identity);
 }
 
 std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString file, Nesting nesting,
                                                 LineList &to, const SourceLocation *countedFor) {
     LineScanner scanner;
+    std::string comment; // the text it hides if it has no end
     for (std::string_view raw; !(raw = text.readLines()).empty();) {
         LineRun run{.file = file, .line = scanner.lineCount() + 1, .nesting = nesting};
         char *const begin = texts.reserve(raw.size() + LineScanner::OutputSlack);
         char *end = begin;
-        scanner.scan(raw, end);
+        const std::string_view rest = scanner.scan(raw, end);
         texts.keep(end - begin);
         if (countedFor == nullptr)
             limits.addOwnText(raw.size());
@@ -107,15 +149,22 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
         run.begin = begin;
         run.end = end;
         to.append(run, scanner.lineCount() + 1);
-        linesAsRead.append(run, scanner.lineCount() + 1);
-        if (std::optional<uint8_t> bad = scanner.badCharacter()) {
+        linesToSearch.append(run, scanner.lineCount() + 1);
+        if (!rest.empty()) {
             SourceLocation location{file, scanner.lineCount() + 1};
-            if (*bad >= 0x80)
-                log_.report(Log::ERR_INVALID_NONASCII(location, *bad));
+            const uint8_t bad = rest.front();
+            if (bad >= 0x80)
+                log_.report(Log::ERR_INVALID_NONASCII(location, bad));
             else
-                log_.report(Log::ERR_INVALID_NONPRINT(location, *bad));
+                log_.report(Log::ERR_INVALID_NONPRINT(location, bad));
+            if (countedFor == nullptr)
+                keepHidden(raw.substr(raw.find_last_of("\r\n", raw.size() - rest.size()) + 1), text, file);
             return std::nullopt;
         }
+        if (!scanner.isInsideComment())
+            comment.clear();
+        else if (comment.size() < MostHidden)
+            comment += raw.substr(0, MostHidden);
     }
     if (text.hasEndlessLine()) {
         if (countedFor == nullptr || limits.allow(RawText::LongestLine, *countedFor))
@@ -126,7 +175,16 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
     // Every file closes its own comments.
     if (!text.hasFailed() && scanner.isInsideComment()) {
         log_.report(Log::ERR_MULTILINE_COMMENT_UNENDED());
+        if (countedFor == nullptr)
+            keepHidden(comment, text, file);
         return std::nullopt;
     }
     return scanner.lineCount();
+}
+
+void SourceReader::keepHidden(std::string_view raw, RawText &text, InternedString file) {
+    std::string hidden;
+    for (; !raw.empty() && hidden.size() < MostHidden; raw = text.readLines())
+        hidden += raw.substr(0, MostHidden);
+    linesToSearch.append({texts.addLine(hidden), 0, file});
 }

@@ -34,7 +34,8 @@ public:
     // file from now on, even if the line is wrong.
     std::optional<std::string> find(std::string_view name, const std::vector<std::string> &includeFolders,
                                     InternedString includingFile);
-    // The same for lines that aren't carried out because the source breaks off or is wrong.
+    // The same for lines that aren't carried out because the source breaks off or is wrong. What is wrong may
+    // be their own syntax, so every word behind the directive counts.
     void findFilesOf(const LineList &rest, const std::vector<std::string> &includeFolders);
 
     // Every file that the source reads is opened here; "-" is the standard input.
@@ -49,7 +50,8 @@ public:
     const std::set<platform::FileIdentity> &namedFiles() const { return namedFiles_; }
 
     LineList lines;
-    LineList linesAsRead; // of all files; nobody takes any away
+    // Those of all files as they were read, and wrong ones as the parser got them; nobody takes any away.
+    LineList linesToSearch;
     TextStore texts;
     StringPool names;
     ExpansionLimits limits;
@@ -59,8 +61,16 @@ private:
     // is no error.
     std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to,
                                       const SourceLocation *countedFor = nullptr);
+    // Keeps text that can't be taken apart, with what follows it, to be searched.
+    void keepHidden(std::string_view raw, RawText &text, InternedString file);
+
+    // Keeps what a wrong operand names from being written to.
+    void findLikely(std::string_view operand, const std::vector<std::string> &includeFolders,
+                    InternedString includingFile);
+    void keepSafe(const std::string &path);
 
     Log::LogContext &log_;
     std::set<platform::FileIdentity> openedFiles_;
-    std::set<platform::FileIdentity> namedFiles_; // these and others
+    std::set<platform::FileIdentity> namedFiles_;   // these and others
+    uint64_t searchRoom_ = ExpansionLimits::Budget; // for the last; the source's own may be spent
 };

@@ -42,7 +42,14 @@ RUN: echo '.include "d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo '.incbin "d.o" /*' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '.if N\n.incbin "d.o"\n.endif' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '.rept 2\n.incbin "d.o"\n.endr' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
-RUN: echo .abort > d.s && echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
+RUN: echo .abort > d.s && echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo 'x: .incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo '.incbin d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo '.INCBIN (16, "d.o")' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo '.incbin “d.o”' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: printf 'é\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: printf '/*\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: printf '.macro m f\nx: .incbin "\\f.o"\n.endm\nm d' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
 
 An object that can't be written whole is gone; a device stays.
 RUN: not orvaAsm --cv 6540xx a.s -o /dev/full 2>&1 | FileCheck %s --check-prefix=FULL
@@ -51,7 +58,7 @@ RUN: not orvaAsm --cv 6540xx in.o -o /dev/null
 RUN: test -c /dev/full && test -c /dev/null
 
 A source with errors takes the last object with it, unless that is to be kept.
-RUN: echo bogus > bad.s && echo old > bad.o
+RUN: echo 'bogus // .incbin "bad.o"' > bad.s && echo old > bad.o
 RUN: not orvaAsm --cv 6540xx --keepOutput bad.s && head -c 4 bad.o | grep -q ELF
 RUN: not orvaAsm --cv 6540xx bad.s && not test -e bad.o
 
