@@ -193,7 +193,7 @@ void Parser::writeFloats(std::string_view operands, bool (*parse)(std::string_vi
         NumberType type{};
         if (!parse(token.token(), bits, type))
             return log_.report(Log::ERR_INVALID_EXPRESSION(location));
-        if (!allowData(sizeof bits, bits == 0, line))
+        if (!allowData(sizeof bits, bits == 0, line) || !reader_.limits.allowItems(1, location, sizeof bits))
             return;
         if (type == other)
             log_.report(Log::WARN_TYPE_MISMATCH(location, numberTypeName(other), numberTypeName(own)));
@@ -213,6 +213,6 @@ void Parser::directiveLabel(std::string_view operands, const SourceLine &line) {
     if (operands.empty())
         return log_.report(Log::ERR_EXPRESSION_NOT_DEFINED(line.location(), firstWord(line.text())));
     std::optional<DataItem> item = parseReference(operands, line);
-    if (item && allowData(4, false, line))
+    if (item && allowData(4, false, line) && reader_.limits.allowItems(1, line.location()))
         writeReference(*item, 4, line);
 }

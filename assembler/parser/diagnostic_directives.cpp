@@ -40,12 +40,15 @@ void Parser::abort(const SourceLine &line) {
 void Parser::directivePrint(std::string_view operands, const SourceLine &line) {
     if (operands.empty())
         return log_.report(Log::ERR_INVALID_SYNTAX(line.location()));
-    if (!reader_.limits.allowItems(1, line.location(), ExpansionLimits::MessageCost))
+    const auto allowPrint = [&](std::string_view text) {
+        return reader_.limits.allowItems(text.size(), line.location(), ExpansionLimits::PrintCost);
+    };
+    if (!reader_.limits.allowItems(1, line.location(), ExpansionLimits::MessageCost) || !allowPrint(operands))
         return;
     if (operands.front() != '"') {
         std::string_view name = firstToken(operands, operandDelimiters);
         std::optional<std::string> value = lookupSymbolValue(name, line);
-        if (value && !reader_.limits.allow(value->size(), line.location()))
+        if (value && !allowPrint(*value))
             return;
         return log_.report(Log::NOTE_SYMBOL(name, value ? std::string_view(*value) : "UNDEFINED"));
     }
@@ -55,7 +58,7 @@ void Parser::directivePrint(std::string_view operands, const SourceLine &line) {
     std::string text = unescapeString(operands.substr(1, closing - 1), line);
     std::string_view name = trim(operands.substr(std::min(closing + 1, operands.size())));
     if (std::optional<std::string> value = lookupSymbolValue(name, line)) {
-        if (!reader_.limits.allow(value->size(), line.location()))
+        if (!allowPrint(*value))
             return;
         text.append(" ").append(*value);
     }

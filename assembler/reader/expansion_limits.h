@@ -21,6 +21,7 @@ public:
     static constexpr uint64_t OperandCost = 16;   // in an expression
     static constexpr uint64_t ReferenceCost = 64; // of an item in a list of data
     static constexpr uint64_t MessageCost = 1024; // each is written at once
+    static constexpr uint64_t PrintCost = 8;      // of each character that the source prints
     static constexpr uint64_t SectionCost = 256;
     // To look for a file, which takes longer the more folders its path has.
     static constexpr uint64_t fileCost(std::string_view path) { return 4096 + 256 * path.size(); }

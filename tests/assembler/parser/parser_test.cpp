@@ -134,10 +134,11 @@ TEST(Parser, DataDirectives) {
 
 // What a line asks for can be far more than its text.
 TEST(Parser, RepeatedWork) {
-    std::string references = ".word a", numbers = ".longlong 1";
+    std::string references = ".word a", numbers = ".longlong 1", floats = " .5";
     for (int index = 0; index != 1000; ++index) {
         references += ",a";
         numbers += ",1";
+        floats += ",.5";
     }
     const std::string_view source =
         "Repeats, macros and symbols make more than 256 MiB of source at line 6\n";
@@ -150,6 +151,10 @@ TEST(Parser, RepeatedWork) {
     } cases[] = {
         {references, source},
         {numbers, source, 9 << 20},
+        {".float" + floats, source, 40 << 20},
+        {".float16" + floats, source, 30 << 20},
+        {".label a", source},
+        {".print \"" + std::string(2000, 'v') + '"', source, 30 << 20},
         {".print x", source, 1 << 20, ".set x " + std::string(100'000, 'v')},
         {".alias x y", source},
         {".section s", source},
@@ -157,8 +162,10 @@ TEST(Parser, RepeatedWork) {
         {"NOP 2000", data},
     };
     for (const auto &[line, messages, budget, end] : cases) {
+        ::testing::internal::CaptureStdout();
         const Assembled result =
             assemble(".code\n.macro m\n" + line + "\n.endm\n.rept 8000\nm\n.endr\n" + end, {}, budget);
+        ::testing::internal::GetCapturedStdout();
         EXPECT_TRUE(result.messages.ends_with(messages)) << line;
         EXPECT_LT(result.messages.size(), 1'000'000) << line;
     }
