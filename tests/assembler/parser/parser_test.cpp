@@ -265,6 +265,15 @@ TEST(Parser, CodeLines) {
               "Code lines inside a non .code section at line 7\n");
 }
 
+// As the page on the language sets both halves of a register.
+TEST(Parser, Constants) {
+    const std::string_view halves = "\n.code\nLSU0.LDIL I0, N\nLSU1.LDIH I0, ((N >> 16) & 0xFFFF)";
+    EXPECT_EQ(assemble(".set N -100000" + std::string(halves)).sections(), ".text:820260798903FEFF ");
+    EXPECT_EQ(assemble(".set N -2147483648" + std::string(halves)).sections(), ".text:8202000089030080 ");
+    EXPECT_EQ(assemble(".set N 4" + std::string(halves)).sections(), ".text:8202040089030000 ");
+    EXPECT_EQ(assemble(".code\nLSU0.LDIL I0, 1.5\nLSU1.LDIH I0, 1.5").sections(), ".text:820200008903C03F ");
+}
+
 // Lines that say nothing don't close a bundle, however many there are.
 TEST(Parser, BundleThatStaysOpenForLong) {
     const std::string first = ".code\nLSU0.LDIL I1, 0x1234\n";
