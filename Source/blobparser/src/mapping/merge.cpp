@@ -200,13 +200,9 @@ void bp_merged_inference_t::build_merged_inference() {
 }
 
 void bp_merged_inference_t::start() {
-    // The lengths at the start are the caller's. All else that isn't copied from the items is 0: the gaps
-    // before the arrays, and what comes from the second engine's tasks on, as these aren't merged.
-    const auto clear = [this](uint64_t from, uint64_t to) { std::memset(image_ + from, 0, to - from); };
-    clear(offsetof(ResourceRequirements, reserved0), first_array);
-    for (const uint64_t offset : sizes_.layout.offsets)
-        clear(offset - 64, offset);
-    clear(sizes_.layout.offsets[dmaArray1], *output_.inference_size);
+    // The lengths at the start are the caller's. All else that isn't copied from the items is 0.
+    constexpr uint64_t own = offsetof(ResourceRequirements, reserved0);
+    std::memset(image_ + own, 0, *output_.inference_size - own);
     const auto host_address = [this](uint64_t offset) { return reinterpret_cast<uint64_t>(image_) + offset; };
     head_.mapped_inference_address = host_address(firstMappedInference);
     head_.mapped_inference_count = 1;
