@@ -108,9 +108,8 @@ private:
     std::string_view takeNumber();
     std::string_view takeOperator();
     bool read();
-    bool pushOperator(std::string_view text, bool isNegation);
+    bool pushOperator(std::string_view text, bool isOperandNext);
     bool closeGroup();
-    bool startsNegation() const { return position_ < expression_.size() && expression_[position_] == '-'; }
 
     void pushNumber(std::string_view number);
     void apply(const Operator &op);
@@ -158,14 +157,14 @@ std::string_view Evaluator<Integer>::takeOperator() {
 }
 
 template <typename Integer>
-bool Evaluator<Integer>::pushOperator(std::string_view text, bool isNegation) {
+bool Evaluator<Integer>::pushOperator(std::string_view text, bool isOperandNext) {
     const Operator *op = findOperator(text);
     if (!op) {
         isUnusable_ = true;
         return fail(Log::ERR_INVALID_OPERATOR, text);
     }
-    if (isNegation) {
-        // A subtraction from 0 that is complete before the operator on its left applies.
+    if (isOperandNext && op->operation == Operation::Subtract) {
+        // A negation: a subtraction from 0 that is complete before the operator on its left applies.
         values_.push_back(0);
     } else {
         int limit = op->precedence + op->isRightAssociative;
@@ -193,31 +192,22 @@ bool Evaluator<Integer>::closeGroup() {
 // False after a fault in the text.
 template <typename Integer>
 bool Evaluator<Integer>::read() {
-    skipBlanks();
-    bool isNegation = startsNegation();
-    while (position_ < expression_.size()) {
-        char character = expression_[position_];
+    bool isOperandNext = true;
+    for (skipBlanks(); position_ < expression_.size(); skipBlanks()) {
+        const char character = expression_[position_];
         if (isDigit(character)) {
             pushNumber(takeNumber());
         } else if (character == '(') {
             ++position_;
             pending_.push_back(&openGroup);
-            skipBlanks();
-            isNegation = startsNegation();
-            continue;
         } else if (character == ')') {
             ++position_;
             if (!closeGroup())
                 return false;
-        } else {
-            if (!pushOperator(takeOperator(), isNegation))
-                return false;
-            skipBlanks();
-            isNegation = startsNegation();
-            continue;
+        } else if (!pushOperator(takeOperator(), isOperandNext)) {
+            return false;
         }
-        skipBlanks();
-        isNegation = false;
+        isOperandNext = !isDigit(character) && character != ')';
     }
     for (; !pending_.empty(); pending_.pop_back()) {
         if (pending_.back() == &openGroup)
