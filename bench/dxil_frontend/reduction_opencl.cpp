@@ -1,20 +1,14 @@
 // The reduction in OpenCL C, on one thread of the first device: from its source to the first result, and run
 // again and again.
 
-#define CL_HPP_ENABLE_EXCEPTIONS
-#define CL_HPP_TARGET_OPENCL_VERSION 120
-#define CL_HPP_MINIMUM_OPENCL_VERSION 120
-#include <CL/opencl.hpp>
+#include "bench/dxil_frontend/opencl.h"
 
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-
 namespace {
 
-constexpr uint32_t groupSize = 64;
 constexpr uint32_t groups = 1 << 14;
-constexpr uint32_t threads = groupSize * groups;
+constexpr uint32_t threads = OpenCl::groupSize * groups;
 
 constexpr char reduction[] = R"(
 kernel void reduce(global const uint *values, global uint *sums, local uint *partial) {
@@ -30,34 +24,25 @@ kernel void reduce(global const uint *values, global uint *sums, local uint *par
 }
 )";
 
-// A thread of its own would be a second core; a kernel from the cache isn't compiled.
-const int settings = setenv("POCL_MAX_PTHREAD_COUNT", "1", 1) + setenv("POCL_KERNEL_CACHE", "0", 1);
-
 class Reduction {
 public:
-    Reduction()
-        : context_(CL_DEVICE_TYPE_CPU), queue_(context_),
-          values_(context_, CL_MEM_READ_WRITE, threads * sizeof(uint32_t)),
-          sums_(context_, CL_MEM_READ_WRITE, groups * sizeof(uint32_t)) {
-        queue_.enqueueFillBuffer(values_, 0u, 0, threads * sizeof(uint32_t));
-        queue_.finish();
+    Reduction() {
+        openCl_.queue.enqueueFillBuffer(values_, 0u, 0, threads * sizeof(uint32_t));
+        openCl_.queue.finish();
     }
 
     void compile() {
-        kernel_ = cl::Kernel(cl::Program(context_, reduction, true), "reduce");
+        kernel_ = cl::Kernel(cl::Program(openCl_.context, reduction, true), "reduce");
         kernel_.setArg(0, values_);
         kernel_.setArg(1, sums_);
-        kernel_.setArg(2, cl::Local(groupSize * sizeof(uint32_t)));
+        kernel_.setArg(2, cl::Local(OpenCl::groupSize * sizeof(uint32_t)));
     }
-    void run(uint32_t size) {
-        queue_.enqueueNDRangeKernel(kernel_, cl::NullRange, size, groupSize);
-        queue_.finish();
-    }
+    void run(uint32_t size) { openCl_.run(kernel_, size); }
 
 private:
-    cl::Context context_;
-    cl::CommandQueue queue_;
-    cl::Buffer values_, sums_;
+    OpenCl openCl_;
+    cl::Buffer values_{openCl_.context, CL_MEM_READ_WRITE, threads * sizeof(uint32_t)};
+    cl::Buffer sums_{openCl_.context, CL_MEM_READ_WRITE, groups * sizeof(uint32_t)};
     cl::Kernel kernel_;
 };
 
@@ -66,7 +51,7 @@ void compileInOpenCL(benchmark::State &state) {
         Reduction reduction;
         for (auto _ : state) {
             reduction.compile();
-            reduction.run(groupSize);
+            reduction.run(OpenCl::groupSize);
         }
     } catch (const cl::Error &error) {
         state.SkipWithError(error.what());
