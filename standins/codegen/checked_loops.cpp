@@ -7,10 +7,13 @@
 #include <llvm/Analysis/LoopInfo.h>
 #include <llvm/Analysis/ScalarEvolution.h>
 #include <llvm/Analysis/ScalarEvolutionExpressions.h>
+#include <llvm/Analysis/ValueTracking.h>
+#include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/PatternMatch.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 #include <llvm/Transforms/Utils/Cloning.h>
+#include <llvm/Transforms/Utils/CodeExtractor.h>
 #include <llvm/Transforms/Utils/ScalarEvolutionExpander.h>
 
 namespace codegen {
@@ -20,13 +23,8 @@ namespace {
 using llvm::CmpInst;
 using llvm::SCEV;
 
-// What has to hold in front of a loop.
-struct Test {
-    CmpInst::Predicate predicate;
-    const SCEV *first, *second;
-    bool operator==(const Test &) const = default;
-};
-using Tests = std::vector<Test>;
+// Numbers of 64 bits that may not be negative in front of a loop.
+using Tests = std::vector<const SCEV *>;
 
 // In a loop that gets a copy: compiling takes longer with it.
 constexpr unsigned mostInstructions = 1000;
@@ -46,13 +44,8 @@ public:
     // Adds what makes the condition come out the same way in every round. False if nothing does.
     bool require(llvm::Value *condition, bool value, Tests &tests);
 
-    // Whether the loop's own rounds change what is compared.
-    bool varies(llvm::Value *condition) {
-        const auto *comparison = llvm::dyn_cast<llvm::ICmpInst>(condition);
-        return comparison && llvm::any_of(comparison->operands(), [&](llvm::Value *operand) {
-                   return evolution_.hasComputableLoopEvolution(evolution_.getSCEV(operand), &loop_);
-               });
-    }
+    // Whether the loop's own rounds change anything that was compared.
+    bool hasVaried = false;
 
 private:
     static constexpr unsigned mostBits = 60, mostBitsOfRounds = 28;
@@ -60,10 +53,7 @@ private:
     const SCEV *number(uint64_t value) { return evolution_.getConstant(wide_, value); }
     const SCEV *widen(const SCEV *value) { return evolution_.getNoopOrZeroExtend(value, wide_); }
     const SCEV *times(const SCEV *first, const SCEV *second) { return evolution_.getMulExpr(first, second); }
-    bool isInvariant(const SCEV *value) { return evolution_.isLoopInvariant(value, &loop_); }
-    void add(const Test &test, Tests &tests);
-
-    bool requireBelow(const SCEV *value, const SCEV *limit, CmpInst::Predicate predicate, Tests &tests);
+    void requireOrder(const SCEV *small, const SCEV *large, Tests &tests);
     std::optional<Range> find(const SCEV *value, Tests &tests);
     std::optional<Range> findUnwrapped(const SCEV *value, Tests &tests);
     std::optional<Range> findSum(const SCEV *sum, Tests &tests);
@@ -75,10 +65,19 @@ private:
     llvm::Type *wide_;
 };
 
-void Ranges::add(const Test &test, Tests &tests) {
-    if (!evolution_.isKnownPredicate(test.predicate, test.first, test.second) &&
-        !llvm::is_contained(tests, test))
-        tests.push_back(test);
+// The smaller one may not be larger. Of tests that differ by a constant, one is enough.
+void Ranges::requireOrder(const SCEV *small, const SCEV *large, Tests &tests) {
+    const SCEV *difference = evolution_.getMinusSCEV(large, small);
+    if (evolution_.isKnownNonNegative(difference))
+        return;
+    for (const SCEV *&known : tests)
+        if (const auto *more =
+                llvm::dyn_cast<llvm::SCEVConstant>(evolution_.getMinusSCEV(difference, known))) {
+            if (more->getAPInt().isNegative())
+                known = difference;
+            return;
+        }
+    tests.push_back(difference);
 }
 
 bool Ranges::require(llvm::Value *condition, bool value, Tests &tests) {
@@ -95,26 +94,20 @@ bool Ranges::require(llvm::Value *condition, bool value, Tests &tests) {
         return false;
     if (!value)
         predicate = CmpInst::getInversePredicate(predicate);
-    const SCEV *left = evolution_.getSCEV(first), *right = evolution_.getSCEV(second);
-    if (isInvariant(left)) {
-        std::swap(left, right);
+    if (llvm::ICmpInst::isGT(predicate) || llvm::ICmpInst::isGE(predicate)) {
+        std::swap(first, second);
         predicate = CmpInst::getSwappedPredicate(predicate);
     }
-    if (!isInvariant(right))
+    if (predicate != CmpInst::ICMP_ULT && predicate != CmpInst::ICMP_ULE)
         return false;
-    if (isInvariant(left))
-        return add({predicate, left, right}, tests), true;
-    return (predicate == CmpInst::ICMP_ULT || predicate == CmpInst::ICMP_ULE) &&
-           requireBelow(left, right, predicate, tests);
-}
-
-bool Ranges::requireBelow(const SCEV *value, const SCEV *limit, CmpInst::Predicate predicate, Tests &tests) {
-    const std::optional<Range> range = find(value, tests);
-    if (!range)
+    const SCEV *left = evolution_.getSCEV(first), *right = evolution_.getSCEV(second);
+    const std::optional<Range> small = findUnwrapped(left, tests), large = findUnwrapped(right, tests);
+    if (!small || !large)
         return false;
-    add({CmpInst::ICMP_SGE, range->low, number(0)}, tests);
-    add({predicate == CmpInst::ICMP_ULT ? CmpInst::ICMP_SLT : CmpInst::ICMP_SLE, range->high, widen(limit)},
-        tests);
+    requireOrder(predicate == CmpInst::ICMP_ULT ? evolution_.getAddExpr(small->high, number(1)) : small->high,
+                 large->low, tests);
+    hasVaried |= evolution_.hasComputableLoopEvolution(left, &loop_) ||
+                 evolution_.hasComputableLoopEvolution(right, &loop_);
     return true;
 }
 
@@ -125,10 +118,6 @@ std::optional<Range> Ranges::find(const SCEV *value, Tests &tests) {
         const SCEV *wide = evolution_.getNoopOrSignExtend(value, wide_);
         return Range{wide, wide, constant->getAPInt().abs().getActiveBits()};
     }
-    const llvm::ConstantRange known = evolution_.getUnsignedRange(value);
-    const unsigned bits = known.getUnsignedMax().getActiveBits();
-    if (isInvariant(value))
-        return Range{widen(value), widen(value), bits};
     if (llvm::isa<llvm::SCEVAddExpr>(value))
         range = findSum(value, tests);
     else if (llvm::isa<llvm::SCEVMulExpr>(value))
@@ -144,7 +133,11 @@ std::optional<Range> Ranges::find(const SCEV *value, Tests &tests) {
     }
     if (range && range->bits <= mostBits)
         return range;
-    tests.erase(tests.begin() + before, tests.end());
+    tests.resize(before);
+    const llvm::ConstantRange known = evolution_.getUnsignedRange(value);
+    const unsigned bits = known.getUnsignedMax().getActiveBits();
+    if (evolution_.isLoopInvariant(value, &loop_))
+        return Range{widen(value), widen(value), bits};
     if (known.isFullSet())
         return std::nullopt;
     return Range{number(known.getUnsignedMin().getZExtValue()), number(known.getUnsignedMax().getZExtValue()),
@@ -153,10 +146,12 @@ std::optional<Range> Ranges::find(const SCEV *value, Tests &tests) {
 
 // The same for a value of which more counts than what is left of it modulo 2^32.
 std::optional<Range> Ranges::findUnwrapped(const SCEV *value, Tests &tests) {
+    if (llvm::isa<llvm::SCEVConstant>(value))
+        return Range{widen(value), widen(value), 32};
     const std::optional<Range> range = find(value, tests);
     if (range) {
-        add({CmpInst::ICMP_SGE, range->low, number(0)}, tests);
-        add({CmpInst::ICMP_SLE, range->high, number(UINT32_MAX)}, tests);
+        requireOrder(number(0), range->low, tests);
+        requireOrder(range->high, number(UINT32_MAX), tests);
     }
     return range;
 }
@@ -183,8 +178,10 @@ std::optional<Range> Ranges::findProduct(const SCEV *product, Tests &tests) {
             std::swap(total, *range);
         if (range->low != range->high)
             return std::nullopt; // both vary
-        if (evolution_.isKnownNegative(range->low))
+        if (evolution_.isKnownNonPositive(range->low))
             std::swap(total.low, total.high);
+        else if (!evolution_.isKnownNonNegative(range->low))
+            return std::nullopt;
         total = {times(total.low, range->low), times(total.high, range->low), total.bits + range->bits};
     }
     return total;
@@ -203,7 +200,7 @@ std::optional<Range> Ranges::findCount(const llvm::SCEVAddRecExpr *count, Tests 
         return std::nullopt;
     if (rounds->bits > mostBitsOfRounds) {
         rounds->bits = mostBitsOfRounds;
-        add({CmpInst::ICMP_SLT, rounds->high, number(1 << mostBitsOfRounds)}, tests);
+        requireOrder(rounds->high, number((1 << mostBitsOfRounds) - 1), tests);
     }
     const SCEV *down = evolution_.getSMinExpr(times(step->low, rounds->high), number(0));
     const SCEV *up = evolution_.getSMaxExpr(times(step->high, rounds->high), number(0));
@@ -233,6 +230,7 @@ std::vector<Check> findChecks(const llvm::Loop &loop) {
 // A loop that gets a copy. The original goes without the checks.
 struct Plan {
     llvm::Loop *loop;
+    bool isLong;
     llvm::Value *passesAll; // known in front of it
     std::vector<Check> checks;
 };
@@ -264,35 +262,30 @@ private:
         unsigned instructions = 0;
         for (const llvm::BasicBlock *block : loop.blocks())
             instructions += block->size();
-        if (!loop.getLoopPreheader() || instructions > mostInstructions)
+        if (!loop.getLoopPreheader())
             return std::nullopt;
         Ranges ranges(loop, evolution_);
-        Plan plan{&loop, nullptr, {}};
+        Plan plan{&loop, instructions > mostInstructions, nullptr, {}};
         Tests tests;
-        bool varies = false; // with this very loop
         for (const Check &check : checks) {
             Tests more = tests;
-            if (!ranges.require(check.branch->getCondition(), check.expected, more) ||
-                !llvm::all_of(more, [&](const Test &test) {
-                    return llvm::isSafeToExpand(test.first, evolution_) &&
-                           llvm::isSafeToExpand(test.second, evolution_);
-                }))
+            if (!ranges.require(check.branch->getCondition(), check.expected, more))
                 continue;
             plan.checks.push_back(check);
             tests = std::move(more);
-            varies |= ranges.varies(check.branch->getCondition());
         }
-        if (!varies)
+        if (!ranges.hasVaried)
             return std::nullopt;
         llvm::Instruction *place = loop.getLoopPreheader()->getTerminator();
         llvm::IRBuilder<> builder(place);
         plan.passesAll = builder.getTrue();
-        for (const Test &test : tests) {
-            llvm::Value *first = expander_.expandCodeFor(test.first, test.first->getType(), place);
-            llvm::Value *second = expander_.expandCodeFor(test.second, test.second->getType(), place);
+        for (const SCEV *test : tests) {
+            if (!llvm::isSafeToExpand(test, evolution_))
+                return std::nullopt;
+            llvm::Value *number = expander_.expandCodeFor(test, test->getType(), place);
             builder.SetInsertPoint(place);
             plan.passesAll =
-                builder.CreateAnd(plan.passesAll, builder.CreateICmp(test.predicate, first, second));
+                builder.CreateAnd(plan.passesAll, builder.CreateICmpSGE(number, builder.getInt64(0)));
         }
         return plan;
     }
@@ -301,6 +294,15 @@ private:
     llvm::SCEVExpander expander_;
     llvm::SmallPtrSet<const llvm::BranchInst *, 16> settled_;
 };
+
+void leaveUnoptimised(llvm::ArrayRef<llvm::BasicBlock *> loop) {
+    const llvm::CodeExtractorAnalysisCache cache(*loop.front()->getParent());
+    llvm::Function *function = llvm::CodeExtractor(loop).extractCodeRegion(cache);
+    if (!function)
+        return;
+    function->addFnAttr(llvm::Attribute::NoInline);
+    function->addFnAttr(llvm::Attribute::OptimizeNone);
+}
 
 // Puts a copy beside the loop, for when a check may fail.
 void carryOut(const Plan &plan) {
@@ -325,13 +327,28 @@ void carryOut(const Plan &plan) {
                               llvm::BranchInst::Create(header,
                                                        llvm::cast<llvm::BasicBlock>(copies.lookup(header)),
                                                        plan.passesAll));
+    if (plan.isLong)
+        leaveUnoptimised(blocks);
     for (const Check &check : plan.checks)
         check.branch->setCondition(llvm::ConstantInt::getBool(header->getContext(), check.expected));
+}
+
+// LLVM makes a bitwise or of what has no bits in common, such as `64 * k + (i & 63)`. Only sums have known
+// bounds.
+void restoreSums(llvm::Function &function) {
+    const llvm::DataLayout &layout = function.getParent()->getDataLayout();
+    for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function)))
+        if (instruction.getOpcode() == llvm::Instruction::Or && instruction.getType()->isIntegerTy(32) &&
+            llvm::haveNoCommonBitsSet(instruction.getOperand(0), instruction.getOperand(1), layout))
+            llvm::ReplaceInstWithInst(
+                &instruction,
+                llvm::BinaryOperator::CreateAdd(instruction.getOperand(0), instruction.getOperand(1)));
 }
 
 } // namespace
 
 llvm::PreservedAnalyses CheckedLoops::run(llvm::Function &function, llvm::FunctionAnalysisManager &analyses) {
+    restoreSums(function);
     Planner planner(analyses.getResult<llvm::ScalarEvolutionAnalysis>(function),
                     function.getParent()->getDataLayout());
     for (llvm::Loop *loop : analyses.getResult<llvm::LoopAnalysis>(function))

@@ -12,6 +12,7 @@
 #include <llvm/IR/Verifier.h>
 #include <llvm/MC/TargetRegistry.h>
 #include <llvm/Passes/PassBuilder.h>
+#include <llvm/Passes/StandardInstrumentations.h>
 #include <llvm/Support/TargetSelect.h>
 #include <llvm/Target/TargetMachine.h>
 #include <llvm/Transforms/Scalar/Scalarizer.h>
@@ -44,8 +45,8 @@ std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
         return llvm::TargetRegistry::lookupTarget(triple, error);
     }();
     return std::unique_ptr<llvm::TargetMachine>(target->createTargetMachine(
-        triple, processor, "", llvm::TargetOptions(), llvm::Reloc::Static, llvm::CodeModel::Medium,
-        optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
+        triple, processor, "+fast-gather", llvm::TargetOptions(), llvm::Reloc::Static,
+        llvm::CodeModel::Medium, optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
 }
 
 // The loop vectoriser refuses loops with loads and stores of vectors.
@@ -56,10 +57,14 @@ void scalarizeLoadsAndStores() {
 
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     scalarizeLoadsAndStores();
-    // It takes elements of less than a byte for bytes.
+    // The one takes elements of less than a byte for bytes, and the other compares each access of a loop with
+    // each other one.
     llvm::PassInstrumentationCallbacks callbacks;
-    callbacks.registerShouldRunOptionalPassCallback(
-        [](llvm::StringRef pass, llvm::Any) { return pass != "VectorCombinePass"; });
+    callbacks.registerShouldRunOptionalPassCallback([](llvm::StringRef pass, llvm::Any) {
+        return pass != "VectorCombinePass" && pass != "LoopLoadEliminationPass";
+    });
+    llvm::OptNoneInstrumentation unoptimised(false);
+    unoptimised.registerCallbacks(callbacks);
     llvm::LoopAnalysisManager loops;
     llvm::FunctionAnalysisManager functions;
     llvm::CGSCCAnalysisManager calls;

@@ -6,6 +6,7 @@
 #include <llvm/Analysis/ScalarEvolutionExpressions.h>
 #include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/Instructions.h>
+#include <llvm/Transforms/Utils/LoopUtils.h>
 
 #include <vector>
 
@@ -56,13 +57,27 @@ bool guard(llvm::Loop &loop, llvm::ScalarEvolution &evolution) {
     return !found.empty();
 }
 
+// The vectoriser compares each access with each other one.
+bool hasManyAccesses(const llvm::Loop &loop) {
+    constexpr unsigned many = 250;
+    unsigned accesses = 0;
+    for (const llvm::BasicBlock *block : loop.blocks())
+        accesses +=
+            llvm::count_if(*block, [](const llvm::Instruction &one) { return one.mayReadOrWriteMemory(); });
+    return accesses > many;
+}
+
 } // namespace
 
 llvm::PreservedAnalyses LoopGuards::run(llvm::Function &function, llvm::FunctionAnalysisManager &analyses) {
     auto &evolution = analyses.getResult<llvm::ScalarEvolutionAnalysis>(function);
     bool changed = false;
     for (llvm::Loop *loop : analyses.getResult<llvm::LoopAnalysis>(function).getLoopsInPreorder())
-        if (loop->isInnermost())
+        if (!loop->isInnermost())
+            continue;
+        else if (hasManyAccesses(*loop))
+            llvm::addStringMetadataToLoop(loop, "llvm.loop.vectorize.enable", 0);
+        else
             changed |= guard(*loop, evolution);
     if (!changed)
         return llvm::PreservedAnalyses::all();

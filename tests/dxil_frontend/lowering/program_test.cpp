@@ -517,7 +517,7 @@ TEST(Program, DumpsTheModuleBehindEachPass) {
         {"Module",
          {"Inliner for always_inline functions", "Combine redundant instructions", "Early CSE",
           "Simplify the CFG", "Dead Global Elimination"}},
-        {".._odd", {"GroupDispatcherLoop", "HoistAllocas", "KernelWrapper"}},
+        {".._odd", {"GroupDispatcherLoop", "HoistAllocas", "KernelWrapper", "HoistDescriptors"}},
     };
     std::set<std::string> expected;
     for (const auto &[subject, passes] : managers)

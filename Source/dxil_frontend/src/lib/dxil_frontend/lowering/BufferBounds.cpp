@@ -20,7 +20,7 @@ llvm::Value *IsInside(IrBuilder &builder, const BufferPlace &place, uint32_t byt
         return builder.CreateICmpULT(place.element, place.count, name);
     llvm::Value *isInside =
         builder.CreateICmpULT(place.offset, firstOutside(builder, place.size, bytes), name);
-    return place.element ? builder.CreateAnd(isInside, builder.CreateICmpULE(place.element, place.count))
+    return place.element ? builder.CreateAnd(isInside, builder.CreateICmpULT(place.element, place.count))
                          : isInside;
 }
 
@@ -35,6 +35,8 @@ llvm::Value *ComponentsInside(IrBuilder &builder, const BufferPlace &place, uint
     llvm::Value *areInside = builder.CreateICmpULT(offsets, builder.CreateVectorSplat(components, end));
     if (!place.element)
         return areInside;
-    llvm::Value *isNear = builder.CreateICmpULE(place.element, place.count);
+    // A last row that is shorter counts, a last element that isn't whole doesn't.
+    llvm::Value *isNear = place.isWithinElement ? builder.CreateICmpULE(place.element, place.count)
+                                                : builder.CreateICmpULT(place.element, place.count);
     return builder.CreateAnd(areInside, builder.CreateVectorSplat(components, isNear));
 }

@@ -48,6 +48,10 @@ bool hoist(llvm::Instruction &instruction, llvm::BasicBlock &entry) {
                                      instruction.getOpcode() == llvm::Instruction::Mul;
     if (!isMovable)
         return false;
+    // The shader may have computed another index, and tested it.
+    const auto *element = llvm::dyn_cast<llvm::GetElementPtrInst>(&instruction);
+    if (element && !element->hasAllConstantIndices())
+        return false;
     for (llvm::Value *operand : instruction.operands())
         if (auto *before = llvm::dyn_cast<llvm::Instruction>(operand);
             before && (isBufferPointer(before) || !hoist(*before, entry)))

@@ -133,8 +133,8 @@ void frameKernel(Builder &builder, llvm::Function &entry, uint64_t dumpNumber) {
         passes.add(createGroupDispatcherLoopPass(&builder));
     if (!compilerOptions.disableHoistAllocas)
         passes.add(createHoistAllocasPass(&builder));
-    passes.add(createHoistDescriptorsPass());
     passes.add(createKernelWrapperPass(&builder));
+    passes.add(createHoistDescriptorsPass());
     run(passes, entry);
 }
 

@@ -36,8 +36,8 @@ llvm::FunctionPass *createWarpLoweringPass(Builder *builder, bool keepsAccesses)
 // On the entry, once it is whole again.
 llvm::FunctionPass *createGroupDispatcherLoopPass(Builder *builder);
 llvm::FunctionPass *createHoistAllocasPass(Builder *builder);
-llvm::FunctionPass *createHoistDescriptorsPass();
 llvm::FunctionPass *createKernelWrapperPass(Builder *builder);
+llvm::FunctionPass *createHoistDescriptorsPass();
 
 llvm::ModulePass *createDebugPass(JitContext *context);
 
