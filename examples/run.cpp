@@ -90,7 +90,7 @@ void runFile(const std::string &path) {
     for (const driver::Resource &resource : shader.resources)
         buffers.push_back(countingWords(resource.holdsFloats));
     driver::LoadedKernel loaded(kernel, buffers);
-    platform::setCrashText("The shader crashed. Likely causes: an index far outside a buffer, a group-shared "
+    platform::setCrashText("The shader crashed. Likely causes: an index far outside an array, a group-shared "
                            "array that is too small, a barrier that some threads don't reach.\n");
     loaded.run({1, 1, 1}, 1);
     const auto isWritten = [](const driver::Resource &resource) {

@@ -374,8 +374,7 @@ define void @main() {
                 });
 }
 
-TEST(Buffers, AccessOutOfBoundsReadsZeroWhenAskedFor) {
-    const Setting guarded(PlexJit::compilerOptions.gpuOobBehavior, true);
+TEST(Buffers, AccessesOutsideReadZeroAndWriteNothing) {
     const ShaderText text{.body = R"(
 %Row = type { i32, i32, i32, i32 }
 declare %Row @dx.op.cbufferLoadLegacy.i32(i32, %Handle, i32)
@@ -410,6 +409,55 @@ define void @main() {
     const uint32_t constants[] = {5, 0, 0, 0};
     device.runThreads(shader.load(device), {.root = RootTable().constants(constants).table(0)}, {3, 1, 1});
     EXPECT_EQ(copyOf(out), (std::vector<uint32_t>{5, 0, 6, 1, 0, 0, 0, 1}));
+}
+
+// Each component counts by itself, but of a structured buffer only whole elements do.
+TEST(Buffers, AccessesAcrossTheEnd) {
+    const LoweredShader shader({.body = R"(
+%Row = type { i32, i32, i32, i32 }
+declare %Row @dx.op.cbufferLoadLegacy.i32(i32, %Handle, i32)
+define void @main() {
+  %constants = call %Handle @dx.op.createHandle(i32 57, i8 2, i32 0, i32 0, i1 false)
+  %halves = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %pairs = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 1, i32 1, i1 false)
+  %out = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 2, i32 2, i1 false)
+  %row = call %Row @dx.op.cbufferLoadLegacy.i32(i32 59, %Handle %constants, i32 1)
+  %a = extractvalue %Row %row, 0
+  %b = extractvalue %Row %row, 1
+  %far = call %Row @dx.op.cbufferLoadLegacy.i32(i32 59, %Handle %constants, i32 268435456)
+  %c = extractvalue %Row %far, 0
+  %start = and i32 %a, 4
+  %pair = call %Words @dx.op.rawBufferLoad.i32(i32 139, %Handle %pairs, i32 1, i32 %start, i8 1, i32 4)
+  %d = extractvalue %Words %pair, 0
+  call void @dx.op.rawBufferStore.i32(i32 140, %Handle %out, i32 0, i32 undef, i32 %a, i32 %b, i32 %c, i32 %d, i8 15, i32 4)
+  %read = call %Halves @dx.op.rawBufferLoad.f16(i32 139, %Handle %halves, i32 2, i32 undef, i8 7, i32 2)
+  %x = extractvalue %Halves %read, 0
+  %y = extractvalue %Halves %read, 1
+  %z = extractvalue %Halves %read, 2
+  call void @dx.op.rawBufferStore.f16(i32 140, %Handle %halves, i32 -2, i32 undef, half %x, half %y, half %z, half undef, i8 7, i32 2)
+  ret void
+}
+)",
+                                .buffers = {rawBuffer(0), structuredBuffer(1, 8), rawBuffer(2)},
+                                .constants = {constantBuffer(0, 32)}},
+                               {RootParameter::table({{D3D12DDI_DESCRIPTOR_RANGE_TYPE_CBV, 1, 0, 0, 0, 0},
+                                                      {D3D12DDI_DESCRIPTOR_RANGE_TYPE_UAV, 3, 0, 0, 0, 1}})});
+    Accelerator device;
+    std::span<uint32_t> constants = device.memory().guardedArray<uint32_t>(5);
+    std::span<uint16_t> halves = device.memory().guardedArray<uint16_t>(3);
+    std::span<uint32_t> pairs = device.memory().guardedArray<uint32_t>(3);
+    std::span<uint32_t> out = device.memory().guardedArray<uint32_t>(4);
+    constants[0] = 9;
+    constants[4] = 3;
+    std::ranges::copy(std::vector<uint16_t>{1, 2, 3}, halves.begin());
+    pairs[2] = 7;
+    device.heap()[0] = describe(constants);
+    device.heap()[1] = describe(halves);
+    device.heap()[2] = describe(pairs);
+    device.heap()[3] = describe(out);
+    runOnce(device, shader, RootTable().table(0));
+    EXPECT_EQ(copyOf(out), (std::vector<uint32_t>{3, 0, 0, 0}));
+    EXPECT_EQ(copyOf(halves), (std::vector<uint16_t>{3, 0, 3}));
 }
 
 TEST(Buffers, HandleMayStandBehindItsUse) {

@@ -6,8 +6,8 @@
 #include <llvm/IR/Function.h>
 #include <llvm/IR/IRBuilder.h>
 
-// Makes the function safe by LLVM's rules: every instruction has some result, and reads whose values are
-// known not to count stay inside their buffers and arrays. Comes before anything optimises.
+// Makes the function safe by LLVM's rules: every instruction has some result, and arrays are read inside
+// their bounds. Comes before anything optimises.
 void DefineResults(llvm::Function &function);
 
 // A quotient or a remainder, as the instruction gives it. By zero all of its bits are set; the smallest
