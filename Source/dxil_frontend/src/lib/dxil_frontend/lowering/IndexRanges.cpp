@@ -41,13 +41,14 @@ public:
     explicit IndexRanges(llvm::Function &function)
         : dominators_(function), library_(noLibrary_), assumptions_(function), loops_(dominators_),
           evolution_(function, library_, assumptions_, dominators_, loops_) {
-        const auto [x, y, z] = groupSizeOf(*function.getParent());
+        const std::array<uint32_t, 3> size = groupSizeOf(*function.getParent());
         for (llvm::Instruction &instruction : llvm::instructions(function)) {
             const std::optional<DxilOpcode> operation = OperationOf(instruction);
             if (operation == DxilOpcode::FlattenedThreadIdInGroup)
-                setRange(instruction, uint64_t{x} * y * z);
+                setRange(instruction, uint64_t{size[0]} * size[1] * size[2]);
             else if (operation == DxilOpcode::ThreadIdInGroup)
-                setRange(instruction, std::max({x, y, z}));
+                setRange(instruction,
+                         size[std::min(NumberAt(llvm::cast<llvm::CallInst>(&instruction), 1), 2u)]);
         }
     }
     IndexRanges(const IndexRanges &) = delete;
@@ -101,25 +102,23 @@ uint64_t countElements(const llvm::GetElementPtrInst &element, unsigned operand)
 
 void LimitIndices(llvm::Function &function) {
     std::optional<IndexRanges> ranges;
-    for (llvm::Instruction &read : llvm::instructions(function)) {
-        if (!llvm::isa<llvm::LoadInst>(read))
+    for (llvm::Instruction &instruction : llvm::instructions(function)) {
+        auto *element = llvm::dyn_cast<llvm::GetElementPtrInst>(&instruction);
+        if (!element || element->hasAllConstantIndices())
             continue;
-        for (auto *element = llvm::dyn_cast<llvm::GetElementPtrInst>(read.getOperand(0)); element;
-             element = llvm::dyn_cast<llvm::GetElementPtrInst>(element->getPointerOperand()))
-            for (unsigned operand = 1; operand < element->getNumOperands(); ++operand) {
-                llvm::Value *index = element->getOperand(operand);
-                const uint64_t count =
-                    llvm::isa<llvm::Constant>(index) ? 0 : countElements(*element, operand);
-                if (count == 0 || !llvm::isUIntN(index->getType()->getScalarSizeInBits(), count))
-                    continue;
-                if (!ranges)
-                    ranges.emplace(function);
-                if (ranges->isBelow(index, count, read))
-                    continue;
-                llvm::IRBuilder<> builder(element);
-                llvm::Constant *last = llvm::ConstantInt::get(index->getType(), count - 1);
-                element->setOperand(operand,
-                                    builder.CreateSelect(builder.CreateICmpULT(index, last), index, last));
-            }
+        for (unsigned operand = 1; operand < element->getNumOperands(); ++operand) {
+            llvm::Value *index = element->getOperand(operand);
+            const uint64_t count = llvm::isa<llvm::Constant>(index) ? 0 : countElements(*element, operand);
+            if (count == 0 || !llvm::isUIntN(index->getType()->getScalarSizeInBits(), count))
+                continue;
+            if (!ranges)
+                ranges.emplace(function);
+            if (ranges->isBelow(index, count, *element))
+                continue;
+            llvm::IRBuilder<> builder(element);
+            llvm::Constant *last = llvm::ConstantInt::get(index->getType(), count - 1);
+            element->setOperand(operand,
+                                builder.CreateSelect(builder.CreateICmpULT(index, last), index, last));
+        }
     }
 }
