@@ -26,7 +26,7 @@ using llvm::SCEV;
 // Numbers of 64 bits that may not be negative in front of a loop.
 using Tests = std::vector<const SCEV *>;
 
-// In a loop that gets a copy: compiling takes longer with it.
+// The copy of a longer loop isn't optimised. It would take LLVM long, and few thread groups need it.
 constexpr unsigned mostInstructions = 1000;
 
 // Numbers of 64 bits, of which fewer count. A shader's value is one of them modulo 2^32.

@@ -33,7 +33,7 @@ constexpr const char *processor = "x86-64-v3";
 
 // Some of LLVM's optimisations take a time that grows with the square of a shader's length. Longer ones go
 // without any, or they would take minutes.
-constexpr unsigned mostOptimised = 20'000; // instructions
+constexpr unsigned mostOptimised = 40'000; // instructions
 
 std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
     static const llvm::Target *const target = [] {
