@@ -6,8 +6,8 @@
 
 namespace {
 
-// The shader has a local, a changing static, a table, shared memory, and a buffer of each kind. Its groups
-// are 8 threads in x.
+// The shader has a local, changing statics, a table, shared memory, and a buffer of each kind. Its groups are
+// 8 threads in x.
 bool isBarrier(const std::string &code) {
     const LoweredShader shader(
         {.body = R"(
@@ -15,6 +15,7 @@ bool isBarrier(const std::string &code) {
 @shared = external addrspace(3) global [8 x i32]
 @table = internal constant [8 x i32] zeroinitializer
 @static = internal global i32 1
+@array = internal global [8 x i32] zeroinitializer
 declare %Row @dx.op.cbufferLoadLegacy.i32(i32, %Handle, i32)
 declare i32 @dx.op.binary.i32(i32, i32, i32)
 define internal i32 @own() {
@@ -41,19 +42,31 @@ code:
     return barrier && !barrier->use_empty();
 }
 
-// 6 or, in some groups, 3. There some threads of a group go another way, on which they get the value given.
-std::string choice(const std::string &value) {
+// What a function gives back that sets it for all threads of a group alike, though some of them leave early:
+// 2, or in some groups %set, which is 1. There the last threads to leave get the value given.
+std::string severalReturns(const std::string &value) {
     return R"(
-  %isChosen = icmp ugt i32 %group, 1
-  br i1 %isChosen, label %chosen, label %joined
-chosen:
-  %goesOn = icmp ugt i32 %thread, 1
-  br i1 %goesOn, label %detour, label %joined
-detour:
+  %isOther = icmp ugt i32 %group, 1
+  br i1 %isOther, label %tail, label %two
+two:
+  %leaves = icmp ugt i32 %thread, 1
+  br i1 %leaves, label %joined, label %tail
+tail:
+  %set = phi i32 [ 1, %code ], [ 2, %two ]
+  %goesOn = icmp ugt i32 %thread, 2
+  br i1 %goesOn, label %last, label %joined
+last:
   br label %joined
 joined:
-  %x = phi i32 [ 6, %code ], [ 3, %chosen ], [ )" +
-           value + ", %detour ]";
+  %x = phi i32 [ 2, %two ], [ %set, %tail ], [ )" +
+           value + ", %last ]";
+}
+
+// An element of the array, which an element of it was written to before.
+std::string element(const std::string &value, const std::string &index) {
+    return "%to = getelementptr [8 x i32], [8 x i32]* @array, i32 0, i32 " + index + "\nstore i32 " + value +
+           ", i32* %to\n%from = getelementptr [8 x i32], [8 x i32]* @array, i32 0, i32 %group\n"
+           "%x = load i32, i32* %from";
 }
 
 TEST(Fences, AreBarriersBehindWhatAllThreadsShare) {
@@ -69,7 +82,8 @@ TEST(Fences, AreBarriersBehindWhatAllThreadsShare) {
         {true, "%r = call %Words @dx.op.bufferLoad.i32(i32 68, %Handle %in, i32 %group, i32 undef)\n"
                "%x = extractvalue %Words %r, 0"},
         {true, "%p = getelementptr [8 x i32], [8 x i32]* @table, i32 0, i32 %group\n%x = load i32, i32* %p"},
-        {true, choice("3")},
+        {true, severalReturns("%set")},
+        {true, element("%group", "%group")},
         {true, "store i32 %group, i32* %local\n%x = load i32, i32* %local"},
         {true, "store i32 %group, i32* @static\n%x = load i32, i32* @static"},
 
@@ -86,7 +100,18 @@ TEST(Fences, AreBarriersBehindWhatAllThreadsShare) {
          "%p = getelementptr [8 x i32], [8 x i32]* @table, i32 0, i32 %thread\n%x = load i32, i32* %p"},
         {false, "%p = getelementptr [8 x i32], [8 x i32] addrspace(3)* @shared, i32 0, i32 0\n"
                 "%x = load i32, i32 addrspace(3)* %p"},
-        {false, choice("4")},
+        {false, severalReturns("2")},
+        {false, element("%thread", "%group")},
+        {false, element("%group", "%thread")},
+        {false, R"(
+  %place = getelementptr [8 x i32], [8 x i32]* @array, i32 0, i32 %group
+  %isFirst = icmp eq i32 %thread, 0
+  br i1 %isFirst, label %first, label %all
+first:
+  store i32 1, i32* %place
+  br label %all
+all:
+  %x = load i32, i32* %place)"},
         {false, "store i32 %thread, i32* %local\n%x = load i32, i32* %local"},
         {false, "store i32 %thread, i32* @static\n%x = load i32, i32* @static"},
         {false, "%x = call i32 @own()"},

@@ -11,6 +11,7 @@
 #include "dxil_frontend/lowering/DXILLoweringPass.h"
 #include "dxil_frontend/shaping/ShapingPasses.h"
 
+#include <llvm/ADT/PostOrderIterator.h>
 #include <llvm/ADT/SmallPtrSet.h>
 #include <llvm/Analysis/PostDominators.h>
 #include <llvm/Analysis/ValueTracking.h>
@@ -19,12 +20,15 @@
 #include <llvm/IR/IntrinsicInst.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/Transforms/Scalar.h>
+#include <llvm/Transforms/Utils/Local.h>
 
 namespace {
 
 // Bit 0 of a barrier's mode makes the group's threads wait for one another.
-bool isFence(const llvm::CallInst *call) {
-    return OpcodeOf(call) == DxilOpcode::Barrier && call->arg_size() == 2 && !(NumberAt(call, 1) & 1);
+bool isFence(const llvm::Instruction &instruction) {
+    const auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
+    return OperationOf(instruction) == DxilOpcode::Barrier && call->arg_size() == 2 &&
+           !(NumberAt(call, 1) & 1);
 }
 
 bool readsReadOnlyBuffer(const llvm::CallInst *load) {
@@ -34,10 +38,65 @@ bool readsReadOnlyBuffer(const llvm::CallInst *load) {
            NumberAt(handle, 1) == shaderResourceView;
 }
 
-// A table. The static variables that the shader changes are locals by now.
-bool isUnchanging(const llvm::Value *memory) {
+// What an instruction reads or writes, as far as it has pointers to it.
+llvm::SmallVector<const llvm::Value *, 4> memoryOf(const llvm::Instruction &instruction) {
+    llvm::SmallVector<const llvm::Value *, 4> memory;
+    for (const llvm::Value *operand : instruction.operands())
+        if (operand->getType()->isPointerTy() && !llvm::isa<llvm::Function>(operand))
+            llvm::getUnderlyingObjects(operand, memory, nullptr, 0);
+    return memory;
+}
+
+// A local, or a table. The static variables that the shader changes are locals by now.
+bool isOwn(const llvm::Value *memory) {
     const auto *global = llvm::dyn_cast<llvm::GlobalVariable>(memory);
-    return global && global->getAddressSpace() == 0 && global->hasDefinitiveInitializer();
+    return llvm::isa<llvm::AllocaInst>(memory) ||
+           (global && global->getAddressSpace() == 0 && global->hasDefinitiveInitializer());
+}
+
+// What a branch parts if threads take different ways from it.
+struct Parting {
+    std::vector<const llvm::BasicBlock *> blocks; // up to where all ways meet again
+    std::vector<const llvm::PHINode *> phis;      // whose value depends on the way
+    bool coversBranches = true;                   // whether the branches in these blocks part nothing else
+};
+
+Parting findParting(const llvm::Instruction &branch, const llvm::PostDominatorTree &postDominators) {
+    Parting parting;
+    const llvm::BasicBlock *start = branch.getParent();
+    const llvm::BasicBlock *meeting = postDominators[start]->getIDom()->getBlock(); // null: the shader's end
+    llvm::SmallPtrSet<const llvm::BasicBlock *, 16> passed = {meeting};
+    for (const llvm::BasicBlock *successor : llvm::successors(start))
+        for (const llvm::BasicBlock *block : llvm::post_order_ext(successor, passed))
+            parting.blocks.push_back(block);
+    passed.erase(meeting);
+    const bool isLoop = !passed.insert(start).second; // threads leave it after different rounds
+
+    const auto hasPassed = [&](const llvm::BasicBlock *block) { return passed.count(block) != 0; };
+    for (const llvm::BasicBlock *block : parting.blocks)
+        parting.coversBranches &= isLoop || llvm::all_of(llvm::predecessors(block), hasPassed);
+
+    // PHIs that stand for one value here, though ways from elsewhere may bring others.
+    llvm::DenseMap<const llvm::Value *, const llvm::Value *> known;
+    const auto compareWays = [&](const llvm::BasicBlock &block, bool fromElsewhere) {
+        for (const llvm::PHINode &phi : block.phis()) {
+            llvm::SmallPtrSet<const llvm::Value *, 4> values;
+            for (unsigned i = 0; i < phi.getNumIncomingValues(); ++i) {
+                const llvm::Value *value = phi.getIncomingValue(i);
+                if (fromElsewhere || hasPassed(phi.getIncomingBlock(i)))
+                    values.insert(known.count(value) ? known[value] : value);
+            }
+            if (values.size() == 1)
+                known[&phi] = *values.begin();
+            else
+                parting.phis.push_back(&phi);
+        }
+    };
+    for (const llvm::BasicBlock *block : llvm::reverse(parting.blocks))
+        compareWays(*block, isLoop);
+    if (meeting)
+        compareWays(*meeting, false);
+    return parting;
 }
 
 // The default of a switch that names all values leads nowhere. It would look like another end of the shader.
@@ -58,12 +117,7 @@ void useAllDefaults(llvm::Function &function) {
 } // namespace
 
 void DXILLoweringPass::LowerFences(llvm::Function &function) {
-    std::vector<llvm::CallInst *> fences;
-    for (llvm::Instruction &instruction : llvm::instructions(function))
-        if (auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
-            call && isFence(call) && IsDxilOpCall(call))
-            fences.push_back(call);
-    if (fences.empty())
+    if (llvm::none_of(llvm::instructions(function), isFence))
         return;
 
     const bool isEntry = &function == EntryPoint.front().function;
@@ -75,39 +129,34 @@ void DXILLoweringPass::LowerFences(llvm::Function &function) {
         passes.add(llvm::createSROAPass());
         passes.run(*module);
         useAllDefaults(function);
+        llvm::removeUnreachableBlocks(function);
         divergentBlocks = FindDivergentBlocks(function);
     }
-    for (llvm::CallInst *fence : fences) {
-        if (isEntry && !divergentBlocks.count(fence->getParent()))
+    for (llvm::BasicBlock &block : function) {
+        if (isEntry && !divergentBlocks.count(&block))
             continue;
-        builder->SetInsertPoint(fence);
-        builder->CreateFence(llvm::AtomicOrdering::SequentiallyConsistent);
-        fence->eraseFromParent();
+        for (llvm::Instruction &instruction : llvm::make_early_inc_range(block)) {
+            if (!isFence(instruction))
+                continue;
+            builder->SetInsertPoint(&instruction);
+            builder->CreateFence(llvm::AtomicOrdering::SequentiallyConsistent);
+            instruction.eraseFromParent();
+        }
     }
 }
 
 // The blocks that some threads of a group may pass more often than others, or not at all.
 //
-// What is computed from a divergent value is divergent too, and so is the way that a branch on it takes, up
-// to where all ways meet again. PHIs then tell which way a thread came.
+// What is computed from a divergent value is divergent too, and so is a local that it is written to. A branch
+// on it parts the threads until all its ways meet again. Until then only some of them write to their locals,
+// and PHIs tell which way a thread came, unless every way from this branch brings the same value.
 llvm::DenseSet<const llvm::BasicBlock *> DXILLoweringPass::FindDivergentBlocks(llvm::Function &function) {
-    llvm::DenseSet<const llvm::BasicBlock *> blocks;
+    llvm::DenseSet<const llvm::BasicBlock *> blocks, covered;
     llvm::DenseSet<const llvm::Instruction *> divergent;
     std::vector<const llvm::Instruction *> pending;
     const auto add = [&](const llvm::Instruction &instruction) {
         if (divergent.insert(&instruction).second)
             pending.push_back(&instruction);
-    };
-    // Where every way that threads may come by brings the same value, they still share it.
-    const auto addPhis = [&](const llvm::BasicBlock &block) {
-        for (const llvm::PHINode &phi : block.phis()) {
-            llvm::SmallPtrSet<const llvm::Value *, 4> values;
-            for (unsigned i = 0; i < phi.getNumIncomingValues(); ++i)
-                if (blocks.count(&block) || divergent.count(phi.getIncomingBlock(i)->getTerminator()))
-                    values.insert(phi.getIncomingValue(i));
-            if (values.size() > 1)
-                add(phi);
-        }
     };
     for (const llvm::Instruction &instruction : llvm::instructions(function))
         if (IsDivergenceSource(instruction))
@@ -119,17 +168,22 @@ llvm::DenseSet<const llvm::BasicBlock *> DXILLoweringPass::FindDivergentBlocks(l
         pending.pop_back();
         for (const llvm::User *user : next->users())
             add(*llvm::cast<llvm::Instruction>(user));
-        if (!next->isTerminator())
+        if (next->mayWriteToMemory())
+            for (const llvm::Value *memory : memoryOf(*next))
+                if (const auto *local = llvm::dyn_cast<llvm::AllocaInst>(memory))
+                    add(*local);
+        if (!next->isTerminator() || covered.count(next->getParent()))
             continue;
-        const auto *meeting = postDominators[next->getParent()]->getIDom();
-        for (const llvm::BasicBlock *successor : llvm::successors(next->getParent())) {
-            for (const auto *node = postDominators[successor]; node != meeting; node = node->getIDom())
-                if (blocks.insert(node->getBlock()).second) {
-                    add(*node->getBlock()->getTerminator());
-                    addPhis(*node->getBlock());
-                }
-            addPhis(*successor);
-        }
+        const Parting parting = findParting(*next, postDominators);
+        if (parting.coversBranches)
+            covered.insert(parting.blocks.begin(), parting.blocks.end());
+        for (const llvm::BasicBlock *block : parting.blocks)
+            if (blocks.insert(block).second)
+                for (const llvm::Instruction &instruction : *block)
+                    if (instruction.mayWriteToMemory())
+                        add(instruction);
+        for (const llvm::PHINode *phi : parting.phis)
+            add(*phi);
     }
     return blocks;
 }
@@ -137,14 +191,11 @@ llvm::DenseSet<const llvm::BasicBlock *> DXILLoweringPass::FindDivergentBlocks(l
 // Whether threads of one group may get different values from the instruction though its operands are the
 // same.
 bool DXILLoweringPass::IsDivergenceSource(const llvm::Instruction &instruction) {
-    if (const auto *load = llvm::dyn_cast<llvm::LoadInst>(&instruction))
-        return !isUnchanging(llvm::getUnderlyingObject(load->getPointerOperand()));
-    const auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
-    if (call && IsDxilOpCall(call))
-        return DependsOnThread(call);
-    if (call && !llvm::isa<llvm::IntrinsicInst>(call))
+    if (OperationOf(instruction))
+        return DependsOnThread(llvm::cast<llvm::CallInst>(&instruction));
+    if (llvm::isa<llvm::CallInst>(instruction) && !llvm::isa<llvm::IntrinsicInst>(instruction))
         return true;
-    return instruction.mayReadFromMemory();
+    return instruction.mayReadFromMemory() && !llvm::all_of(memoryOf(instruction), isOwn);
 }
 
 bool DXILLoweringPass::DependsOnThread(const llvm::CallInst *operation) const {
