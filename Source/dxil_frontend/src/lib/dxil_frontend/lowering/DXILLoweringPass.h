@@ -1,4 +1,5 @@
-// The lowering pass. The files of this folder implement it, each for one kind of operation.
+// The lowering pass. Most files of this folder lower one kind of operation each. Before that, DefinedResults,
+// IndexRanges and FastMath make a shader safe to optimise, and Fences finds where its threads wait.
 #pragma once
 
 #include "dxil_common/ProcessRootSignature.h"
@@ -73,7 +74,6 @@ private:
 
     // OperationDispatch.cpp
     void LowerFunction(llvm::Function &function);
-    bool IsDxilOpCall(const llvm::CallInst *call);
     void lowerDXILOpInst(llvm::CallInst *call);
     void LowerOperation(llvm::CallInst *call, DxilOpcode opcode);
     void RejectOperation(const llvm::CallInst *call, const char *function, const char *note);
@@ -154,7 +154,6 @@ private:
     IrBuilder *builder = nullptr; // only while LowerProgram runs
     llvm::StructType *descriptorType = nullptr;
     llvm::GlobalVariable *payload = nullptr;
-    llvm::DenseMap<const llvm::Function *, bool> isOperation;
     // Of the function being lowered, by handle and by number.
     llvm::DenseMap<llvm::Value *, ResourceRecord> m_resourceMap;
     std::unordered_map<uint32_t, llvm::AllocaInst *> tempRegs;

@@ -45,16 +45,6 @@ llvm::AttributeMask outdatedAttributes() {
 
 } // namespace
 
-bool DXILLoweringPass::IsDxilOpCall(const llvm::CallInst *call) {
-    const llvm::Function *callee = call->getCalledFunction();
-    if (!callee)
-        return false;
-    auto [known, isNew] = isOperation.try_emplace(callee, false);
-    if (isNew)
-        known->second = callee->getName().startswith("dx.op");
-    return known->second;
-}
-
 void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     tempRegs.clear();
     m_resourceMap.clear();
@@ -65,7 +55,7 @@ void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     std::vector<llvm::CallInst *> pendingCalls;
     for (llvm::Instruction &instruction : llvm::instructions(function)) {
         auto *call = llvm::dyn_cast<llvm::CallInst>(&instruction);
-        if (call && IsDxilOpCall(call))
+        if (OperationOf(instruction))
             pendingCalls.push_back(call);
         else if (call)
             call->removeFnAttrs(outdated);
