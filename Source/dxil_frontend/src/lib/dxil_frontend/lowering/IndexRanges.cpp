@@ -12,6 +12,7 @@
 #include <llvm/Analysis/MemoryBuiltins.h>
 #include <llvm/Analysis/ScalarEvolution.h>
 #include <llvm/Analysis/TargetLibraryInfo.h>
+#include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/Dominators.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IRBuilder.h>
@@ -60,8 +61,11 @@ public:
 
     // Whether the index is known to be below the count at that place.
     bool isBelow(llvm::Value *index, uint64_t count, const llvm::Instruction &place) {
-        return evolution_.isKnownPredicateAt(llvm::CmpInst::ICMP_ULT, evolution_.getSCEV(index),
-                                             evolution_.getConstant(index->getType(), count), &place);
+        return evolution_.getUnsignedRangeMax(evolution_.getSCEV(index)).ult(count) ||
+               llvm::isImpliedByDomCondition(llvm::CmpInst::ICMP_ULT, index,
+                                             llvm::ConstantInt::get(index->getType(), count), &place,
+                                             place.getModule()->getDataLayout())
+                   .getValueOr(false);
     }
 
 private:
