@@ -96,15 +96,29 @@ std::string makeNativeScript(std::string_view script) {
     return result;
 }
 
+// What the last line says behind the names of the program, the file and the place.
+std::string reasonIn(std::string messages) {
+    messages.erase(messages.find_last_not_of('\n') + 1);
+    const std::string line = messages.substr(messages.rfind('\n') + 1);
+    const size_t colon = line.rfind(": ");
+    return colon == std::string::npos ? "the linker failed" : line.substr(colon + 2);
+}
+
 std::string link(int argc, const char **argv, const LinkInput &input) {
     const TemporaryFolder folder;
     std::vector<std::string> arguments;
     for (int i = 1; i < argc; ++i) {
-        arguments.push_back(argv[i]);
-        if (arguments.back() == "-e" && i + 1 < argc)
+        const std::string_view argument = argv[i];
+        if (argument == "-flavor") {
+            ++i; // the program has only one
+            continue;
+        }
+        arguments.emplace_back(argument);
+        if (argument == "-e" && i + 1 < argc)
             arguments.push_back(codegen::symbolName(argv[++i]));
     }
-    for (const char *argument : {"--threads=1", "--fatal-warnings", "-m", "elf32_x86_64", "-T"})
+    // Our assembler doesn't note that code needs no executable stack.
+    for (const char *argument : {"--no-warn-execstack", "--fatal-warnings", "-m", "elf32_x86_64", "-T"})
         arguments.push_back(argument);
     arguments.push_back(folder.write("script", makeNativeScript({input.script, input.scriptSize})));
 
@@ -119,9 +133,9 @@ std::string link(int argc, const char **argv, const LinkInput &input) {
     arguments.push_back("--end-group");
     arguments.push_back("-o");
     arguments.push_back(folder.file("output"));
-    // It makes the file in one step, at its very end.
-    if (!platform::runProgram(LINKER, arguments) || !fs::exists(folder.file("output")))
-        throw std::runtime_error("the linker failed");
+    // It deletes the file if it fails, and writes the ELF header after all contents.
+    if (!platform::runProgram(LINKER, arguments, folder.file("errors")) || !fs::exists(folder.file("output")))
+        throw std::runtime_error(reasonIn(folder.read("errors")));
     return folder.read("output");
 }
 
