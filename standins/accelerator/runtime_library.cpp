@@ -34,6 +34,15 @@ void sineAndCosine(Real angle, Address sine, Address cosine) {
     *pointerTo<Real>(cosine) = std::cos(angle);
 }
 
+// Loops over threads work out eight results at once.
+using Floats [[gnu::vector_size(32)]] = float;
+template <float function(float)>
+[[gnu::target("avx")]] Floats ofEach(Floats x) {
+    for (int i = 0; i < 8; ++i)
+        x[i] = function(x[i]);
+    return x;
+}
+
 uint16_t halfOf(double number) {
     return std::bit_cast<uint16_t>(static_cast<_Float16>(number));
 }
@@ -58,16 +67,16 @@ void *findRuntimeFunction(std::string_view name) {
         {"sinf", asAddress<OfFloat>(std::sin)},
         {"cosf", asAddress<OfFloat>(std::cos)},
         {"sincosf", asAddress(sineAndCosine<float>)},
-        {"tanf", asAddress<OfFloat>(std::tan)},
-        {"ldexpf", asAddress<float(float, int)>(std::ldexp)},
         {"exp2f", asAddress<OfFloat>(std::exp2)},
         {"log2f", asAddress<OfFloat>(std::log2)},
+        {"sinOf8Floats", asAddress(ofEach<std::sin>)},
+        {"cosOf8Floats", asAddress(ofEach<std::cos>)},
+        {"exp2Of8Floats", asAddress(ofEach<std::exp2>)},
+        {"log2Of8Floats", asAddress(ofEach<std::log2>)},
         {"fmodf", asAddress<OfFloats>(std::fmod)},
         {"sin", asAddress<OfDouble>(std::sin)},
         {"cos", asAddress<OfDouble>(std::cos)},
         {"sincos", asAddress(sineAndCosine<double>)},
-        {"tan", asAddress<OfDouble>(std::tan)},
-        {"ldexp", asAddress<double(double, int)>(std::ldexp)},
         {"exp2", asAddress<OfDouble>(std::exp2)},
         {"log2", asAddress<OfDouble>(std::log2)},
         {"fmod", asAddress<OfDoubles>(std::fmod)},

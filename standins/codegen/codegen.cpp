@@ -5,6 +5,7 @@
 #include "standins/codegen/loop_guards.h"
 #include "standins/codegen/names.h"
 
+#include <llvm/Analysis/TargetLibraryInfo.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/LegacyPassManager.h>
@@ -55,6 +56,20 @@ void scalarizeLoadsAndStores() {
         ->setValue(true);
 }
 
+// What the runtime libraries offer: some functions for eight floats at once, and not all of C's.
+llvm::TargetLibraryInfoImpl makeLibraryInfo() {
+    llvm::TargetLibraryInfoImpl library{llvm::Triple(triple)};
+    const llvm::ElementCount eight = llvm::ElementCount::getFixed(8);
+    library.addVectorizableFunctions({{"llvm.exp2.f32", "exp2Of8Floats", eight},
+                                      {"llvm.log2.f32", "log2Of8Floats", eight},
+                                      {"llvm.sin.f32", "sinOf8Floats", eight},
+                                      {"llvm.cos.f32", "cosOf8Floats", eight}});
+    for (llvm::LibFunc absent :
+         {llvm::LibFunc_tan, llvm::LibFunc_tanf, llvm::LibFunc_ldexp, llvm::LibFunc_ldexpf})
+        library.setUnavailable(absent);
+    return library;
+}
+
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     scalarizeLoadsAndStores();
     // The one takes elements of less than a byte for bytes, and the other compares each access of a loop with
@@ -82,6 +97,7 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
         passes.addPass(llvm::LoopSimplifyPass());
         passes.addPass(LoopGuards());
     });
+    functions.registerPass([] { return llvm::TargetLibraryAnalysis(makeLibraryInfo()); });
     builder.registerModuleAnalyses(modules);
     builder.registerCGSCCAnalyses(calls);
     builder.registerFunctionAnalyses(functions);

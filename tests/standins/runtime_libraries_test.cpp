@@ -88,6 +88,22 @@ define $type @"$flags $type $first $operator $second"($type %x) {
   %r = $operator $flags $type %y, %z
   ret $type %r
 }
+)",
+                                R"(
+define void @"many $type $first"($type* %numbers) {
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %0 ], [ %next, %loop ]
+  %place = getelementptr $type, $type* %numbers, i32 %i
+  %x = load $type, $type* %place
+  %y = call $type @llvm.$first.$type($type %x)
+  store $type %y, $type* %place
+  %next = add i32 %i, 1
+  %more = icmp ult i32 %next, 1024
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}
 )"})
         text += repeat(pattern, marks);
     for (const auto &[type, suffix] :
@@ -178,7 +194,7 @@ TEST(RuntimeLibraries, HaveWhatTheCompilerCalls) {
     const Names called =
         undefinedIn(codegen::compileToObject(*dxil::parseShader(text, "operations", context)));
     // The compiler's own ideas are among them.
-    for (const char *name : {"tanf", "ldexpf", "sincosf", "memcmp"})
+    for (const char *name : {"sincosf", "exp2Of8Floats", "memcmp"})
         EXPECT_TRUE(called.contains(name)) << name;
     const Names linked = definedInArchives();
     for (const std::string &name : called) {

@@ -242,6 +242,66 @@ TEST(Zqvfcl64, LinksTheRuntimeArchives) {
     }
 }
 
+// Replaces each float of the buffer by a function of it, in groups of 68: a loop works out eight at once, and
+// the last four one by one.
+std::string eachFloat(int operation) {
+    std::string text = R"(
+%Handle = type { i8* }
+%Floats = type { float, float, float, float, i32 }
+declare i32 @dx.op.threadId.i32(i32, i32)
+declare %Handle @dx.op.createHandle(i32, i8, i32, i32, i1)
+declare %Floats @dx.op.bufferLoad.f32(i32, %Handle, i32, i32)
+declare void @dx.op.bufferStore.f32(i32, %Handle, i32, i32, float, float, float, float, i8)
+declare float @dx.op.unary.f32(i32, float)
+define void @main() {
+  %buffer = call %Handle @dx.op.createHandle(i32 57, i8 1, i32 0, i32 0, i1 false)
+  %thread = call i32 @dx.op.threadId.i32(i32 93, i32 0)
+  %offset = shl i32 %thread, 2
+  %floats = call %Floats @dx.op.bufferLoad.f32(i32 68, %Handle %buffer, i32 %offset, i32 undef)
+  %x = extractvalue %Floats %floats, 0
+  %y = call float @dx.op.unary.f32(i32 OPERATION, float %x)
+  call void @dx.op.bufferStore.f32(i32 69, %Handle %buffer, i32 %offset, i32 undef, float %y, float undef, float undef, float undef, i8 1)
+  ret void
+}
+)" + metadata;
+    const std::string groupOfFour = "!{i32 4, i32 1, i32 1}";
+    text.replace(text.find(groupOfFour), groupOfFour.size(), "!{i32 68, i32 1, i32 1}");
+    return text.replace(text.find("OPERATION"), 9, std::to_string(operation));
+}
+
+TEST(Zqvfcl64, RoundsMathFunctionsToTheLastBit) {
+    struct Function {
+        int operation;
+        double (*reference)(double);
+    };
+    for (const auto &[operation, reference] :
+         {Function{21, std::exp2}, {23, std::log2}, {13, std::sin}, {12, std::cos}}) {
+        const std::string file = Compiler().compile(dxil::assembleProgram(eachFloat(operation)));
+        ASSERT_NE(file, "");
+        const accelerator::LinkedImage kernel = accelerator::loadLinkedImage(file, 68);
+        accelerator::Accelerator device;
+        constexpr uint32_t groups = 964;
+        const std::span<uint32_t> words = device.memory().array<uint32_t>(68 * groups);
+        // Of every sign, exponent and beginning.
+        const auto argument = [](uint32_t i) { return std::bit_cast<float>(i * 0x10001); };
+        for (uint32_t i = 0; i < words.size(); ++i)
+            words[i] = std::bit_cast<uint32_t>(argument(i));
+        const uint32_t unused = 0;
+        device.run(kernel.image,
+                   {{groups, 1, 1},
+                    1,
+                    accelerator::RootTable().view(accelerator::describe(words)).constants({&unused, 1})});
+        for (uint32_t i = 0; i < words.size(); ++i) {
+            const float expected = static_cast<float>(reference(argument(i)));
+            if (std::isnan(expected))
+                EXPECT_TRUE(std::isnan(std::bit_cast<float>(words[i]))) << operation << " of " << argument(i);
+            else
+                EXPECT_LE(words[i] - std::bit_cast<uint32_t>(expected) + 1, 2u)
+                    << operation << " of " << argument(i);
+        }
+    }
+}
+
 TEST(Zqvfcl64, ComesAndGoes) {
     const std::string program = dxil::assembleProgram(mirror);
     std::string first;

@@ -1,6 +1,6 @@
-/* What the compiler calls for sine, cosine, exp2, log2 and remainder, for what it makes of them (a tangent of a
- * sine over a cosine, ldexp of an exp2 of a whole number), and to make a half of a double. All but the last are
- * the processor's own functions of 80 bits, rounded once. Those of angles are good for arguments up to 2^63. */
+/* What the compiler calls for sine, cosine, exp2 and log2 of a double, for a remainder, and to make a half of
+ * a double. All but the last are the processor's own functions of 80 bits, rounded once. Those of angles are
+ * good for arguments up to 2^63. */
 typedef long double real;
 
 static real sine(real x) {
@@ -45,24 +45,6 @@ static real remainder_(real x, real y) {
     return x;
 }
 
-float sinf(float x) {
-    return sine(x);
-}
-float cosf(float x) {
-    return cosine(x);
-}
-float tanf(float x) {
-    return sine(x) / cosine(x);
-}
-float ldexpf(float x, int exponent) {
-    return scale(x, exponent);
-}
-float exp2f(float x) {
-    return power(x);
-}
-float log2f(float x) {
-    return logarithm(x);
-}
 float fmodf(float x, float y) {
     return remainder_(x, y);
 }
@@ -72,12 +54,6 @@ double sin(double x) {
 }
 double cos(double x) {
     return cosine(x);
-}
-double tan(double x) {
-    return sine(x) / cosine(x);
-}
-double ldexp(double x, int exponent) {
-    return scale(x, exponent);
 }
 double exp2(double x) {
     return power(x);
@@ -90,10 +66,6 @@ double fmod(double x, double y) {
 }
 
 /* Both of one argument, where a shader asks for both. */
-void sincosf(float x, float *s, float *c) {
-    *s = sine(x);
-    *c = cosine(x);
-}
 void sincos(double x, double *s, double *c) {
     *s = sine(x);
     *c = cosine(x);
