@@ -1,6 +1,7 @@
 #include "standins/codegen/codegen.h"
 
 #include "dxil_common/SmallElements.h"
+#include "standins/codegen/buffer_vectors.h"
 #include "standins/codegen/checked_loops.h"
 #include "standins/codegen/loop_guards.h"
 #include "standins/codegen/names.h"
@@ -16,7 +17,6 @@
 #include <llvm/Passes/StandardInstrumentations.h>
 #include <llvm/Support/TargetSelect.h>
 #include <llvm/Target/TargetMachine.h>
-#include <llvm/Transforms/Scalar/Scalarizer.h>
 #include <llvm/Transforms/Utils/LCSSA.h>
 #include <llvm/Transforms/Utils/LoopSimplify.h>
 
@@ -50,12 +50,6 @@ std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
         llvm::CodeModel::Medium, optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
 }
 
-// The loop vectoriser refuses loops with loads and stores of vectors.
-void scalarizeLoadsAndStores() {
-    static_cast<llvm::cl::opt<bool> *>(llvm::cl::getRegisteredOptions()["scalarize-load-store"])
-        ->setValue(true);
-}
-
 // What the runtime libraries offer: some functions for eight floats at once, and not all of C's.
 llvm::TargetLibraryInfoImpl makeLibraryInfo() {
     llvm::TargetLibraryInfoImpl library{llvm::Triple(triple)};
@@ -71,7 +65,6 @@ llvm::TargetLibraryInfoImpl makeLibraryInfo() {
 }
 
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
-    scalarizeLoadsAndStores();
     // The one takes elements of less than a byte for bytes, and the other compares each access of a loop with
     // each other one.
     llvm::PassInstrumentationCallbacks callbacks;
@@ -87,7 +80,7 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     llvm::PassBuilder builder(&machine, {}, {}, &callbacks);
     builder.registerPipelineStartEPCallback([](llvm::ModulePassManager &passes, llvm::OptimizationLevel) {
         llvm::FunctionPassManager first;
-        first.addPass(llvm::ScalarizerPass());
+        first.addPass(BufferVectors());
         first.addPass(llvm::LoopSimplifyPass());
         first.addPass(llvm::LCSSAPass());
         first.addPass(CheckedLoops());
