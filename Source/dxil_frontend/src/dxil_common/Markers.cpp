@@ -8,7 +8,7 @@
 
 namespace PlexJit {
 
-void MarkInvariant(llvm::LoadInst *load) {
+void MarkInvariant(llvm::Instruction *load) {
     load->setMetadata(llvm::LLVMContext::MD_invariant_load, llvm::MDNode::get(load->getContext(), {}));
 }
 

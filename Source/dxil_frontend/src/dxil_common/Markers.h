@@ -46,7 +46,7 @@ inline constexpr char simdDimension[] = "simd_dim"; // along which they are neig
 inline constexpr char hoistMe[] = "HoistMe";
 
 // Tells LLVM that nothing changes the loaded memory while the kernel runs.
-void MarkInvariant(llvm::LoadInst *load);
+void MarkInvariant(llvm::Instruction *load);
 
 // Constant globals with the size of a thread group.
 inline constexpr const char *groupSizeNames[] = {"ThreadGroupSize_X", "ThreadGroupSize_Y",

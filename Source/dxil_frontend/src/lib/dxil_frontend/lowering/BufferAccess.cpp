@@ -235,15 +235,23 @@ void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
     place.size = KnownSize(buffer);
     if (place.size)
         place.count = builder->CreateUDiv(place.size, builder->getInt32(rowSize));
-    llvm::Value *loaded = GuardedLoad(
-        call, IsInside(*builder, place, rowSize, "cbufldl.inb"), row, "cbufldl.val",
-        [&] { return LoadConstants(buffer, place.offset, row); },
-        [&] { // the last row may be shorter
-            llvm::Value *mask = ComponentsInside(*builder, place, element->getPrimitiveSizeInBits() / 8,
-                                                 result->getNumElements());
-            return builder->CreateMaskedLoad(row, ByteAddress(buffer.base, place.offset, row), llvm::Align(4),
-                                             mask, llvm::Constant::getNullValue(row));
-        });
+    const auto loadInside = [&] { // the last row may be shorter
+        llvm::Value *mask = ComponentsInside(*builder, place, element->getPrimitiveSizeInBits() / 8,
+                                             result->getNumElements());
+        llvm::CallInst *load =
+            builder->CreateMaskedLoad(row, ByteAddress(buffer.base, place.offset, row), llvm::Align(4), mask,
+                                      llvm::Constant::getNullValue(row), "cbufldl.val");
+        PlexJit::MarkInvariant(load);
+        return load;
+    };
+    // Without a branch, a constant row can be read once for all threads.
+    const bool isSameForAll =
+        llvm::isa<llvm::Constant>(place.element) && place.size && !llvm::isa<llvm::Constant>(place.size);
+    llvm::Value *loaded =
+        isSameForAll ? loadInside()
+                     : GuardedLoad(
+                           call, IsInside(*builder, place, rowSize, "cbufldl.inb"), row, "cbufldl.val",
+                           [&] { return LoadConstants(buffer, place.offset, row); }, loadInside);
     ReplaceResult(call, PackResultStruct(result, loaded, ~0u));
 }
 

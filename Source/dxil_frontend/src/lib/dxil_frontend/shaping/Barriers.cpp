@@ -22,6 +22,7 @@
 #include <cstdio>
 
 #include <llvm/ADT/DenseSet.h>
+#include <llvm/IR/IntrinsicInst.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 
 namespace PlexJit {
@@ -126,9 +127,22 @@ llvm::Value *Barriers::CreateFill(llvm::Instruction *value) {
     return builder->CallFunction(marker, builder->ConstU32(0));
 }
 
+// What a thread finds again behind a barrier: its place in its group, the group's, and the buffers.
+bool isLasting(const llvm::Instruction *instruction) {
+    return IsCallOf(instruction, "dx.op.threadIdInGroup") || instruction->getMetadata(hoistMe) ||
+           instruction->hasMetadata(llvm::LLVMContext::MD_invariant_load);
+}
+
+bool isRepeatable(const llvm::Instruction *instruction) {
+    return isLasting(instruction) ||
+           (!llvm::isa<llvm::PHINode, llvm::AllocaInst, llvm::FreezeInst>(instruction) &&
+            !instruction->mayReadOrWriteMemory() &&
+            (!llvm::isa<llvm::CallBase>(instruction) || llvm::isa<llvm::IntrinsicInst>(instruction)));
+}
+
 // The instructions that the value is made of, each behind its operands. Empty if one of them could give
-// another value the next time.
-std::vector<llvm::Instruction *> repeatableTree(llvm::Instruction *value) {
+// another value the next time, or if there are too many.
+std::vector<llvm::Instruction *> repeatableTree(llvm::Instruction *value, size_t most = SIZE_MAX) {
     std::vector<llvm::Instruction *> tree;
     llvm::DenseSet<llvm::Instruction *> entered, added;
     std::vector<llvm::Instruction *> pending{value};
@@ -140,7 +154,7 @@ std::vector<llvm::Instruction *> repeatableTree(llvm::Instruction *value) {
                 tree.push_back(next);
             continue;
         }
-        if (llvm::isa<llvm::PHINode, llvm::CallBase, llvm::AllocaInst>(next) || next->mayReadOrWriteMemory())
+        if (!isRepeatable(next) || entered.size() > most)
             return {};
         for (llvm::Value *operand : next->operands())
             if (auto *instruction = llvm::dyn_cast<llvm::Instruction>(operand);
@@ -153,8 +167,14 @@ std::vector<llvm::Instruction *> repeatableTree(llvm::Instruction *value) {
 // Spills and fills both ask here, and have to get the same answer.
 bool Barriers::IsCheapToRecompute(llvm::Instruction *value) {
     const auto [known, isNew] = cheap.try_emplace(value, false);
-    if (isNew && static_cast<uint32_t>(cost.costs.find(value)->second) <= GlobalKnobs.KNOB_MAX_SPILL_OPT_COST)
-        known->second = !repeatableTree(value).empty();
+    if (isNew && value->getType()->isSingleValueType()) {
+        constexpr size_t few = 16;
+        const bool isCheap =
+            static_cast<uint32_t>(cost.costs.find(value)->second) <= GlobalKnobs.KNOB_MAX_SPILL_OPT_COST;
+        const std::vector<llvm::Instruction *> tree = repeatableTree(value, isCheap ? SIZE_MAX : few);
+        // From memory, nobody would know that neighbours reach for neighbouring elements of a buffer.
+        known->second = !tree.empty() && (isCheap || llvm::any_of(tree, isLasting));
+    }
     return known->second;
 }
 
