@@ -1,4 +1,5 @@
 ; The entry becomes a loop over continuations. What a barrier's spills write, the fills behind it read in that order.
+; What depends on nothing but the thread's place is worked out anew.
 ;
 ; RUN: run_passes barriers < %s | FileCheck %s
 ; RUN: env KNOB_MAX_SPILL_OPT_COST=4294967295 run_passes barriers < %s | FileCheck %s --check-prefix=CHEAP
@@ -8,17 +9,21 @@
 target datalayout = "e-p:32:32-i64:64-n8:16:32"
 declare void @meta.dx.op.barrier(i32, i8*)
 declare i32 @value()
+declare i32 @dx.op.threadIdInGroup.i32(i32, i32)
 
 define void @main(i32 %a, i32* %out) section ".entrypoint" {
   %b = mul i32 %a, %a
   %c = mul i32 %b, %b
   %d = call i32 @value()
   %wide = zext i32 %d to i64
+  %thread = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 0)
+  %place = shl i32 %thread, 2
   call void @meta.dx.op.barrier(i32 -1, i8* null)
   store i32 %c, i32* %out
   store i32 %d, i32* %out
   %low = trunc i64 %wide to i32
   store i32 %low, i32* %out
+  store i32 %place, i32* %out
   call void @meta.dx.op.barrier(i32 -1, i8* null)
   store i32 %c, i32* %out
   ret void
@@ -42,6 +47,8 @@ define void @main(i32 %a, i32* %out) section ".entrypoint" {
 ; CHECK-NEXT:    %c = call i32 @meta.warp.fill(i32 0)
 ; CHECK-NEXT:    %d = call i32 @meta.warp.fill(i32 0)
 ; CHECK-NEXT:    %wide = call i64 @meta.warp.fill.{{[0-9]+}}(i32 0)
+; CHECK-NEXT:    [[THREAD:%.*]] = call i32 @dx.op.threadIdInGroup.i32(i32 95, i32 0)
+; CHECK-NEXT:    %place = shl i32 [[THREAD]], 2
 ; CHECK-NEXT:    store i32 %c, i32* %out
 ; CHECK:         call i32 @meta.warp.spill(i32 %c, i32 0, i32 0)
 ; CHECK-NEXT:    ret i32 2
@@ -56,7 +63,7 @@ define void @main(i32 %a, i32* %out) section ".entrypoint" {
 ; CHEAP-NEXT:    %c = mul i32 [[B]], [[B]]
 ; CHEAP-NEXT:    %d = call i32 @meta.warp.fill(i32 0)
 ; CHEAP-NEXT:    %wide = call i64 @meta.warp.fill.{{[0-9]+}}(i32 0)
-; CHEAP-NEXT:    store i32 %c, i32* %out
+; CHEAP:         store i32 %c, i32* %out
 ; CHEAP-NOT:     meta.warp.spill
 
 ; CHECK:       !hasBarriers = !{[[ONE:![0-9]+]]}
