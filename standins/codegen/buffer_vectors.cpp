@@ -11,11 +11,18 @@ namespace codegen {
 
 namespace {
 
+bool isFourFloats(const llvm::Type *type) {
+    const auto *vector = llvm::dyn_cast<llvm::FixedVectorType>(type);
+    return vector && vector->getNumElements() == 4 && vector->getElementType()->isFloatTy();
+}
+
+bool loadsFourFloats(const llvm::Instruction &instruction) {
+    return llvm::isa<llvm::LoadInst>(instruction) && isFourFloats(instruction.getType());
+}
+
 bool storesFourFloats(const llvm::Instruction &instruction) {
     const auto *store = llvm::dyn_cast<llvm::StoreInst>(&instruction);
-    const auto *type =
-        store ? llvm::dyn_cast<llvm::FixedVectorType>(store->getValueOperand()->getType()) : nullptr;
-    return type && type->getNumElements() == 4 && type->getElementType()->isFloatTy();
+    return store && isFourFloats(store->getValueOperand()->getType());
 }
 
 bool computesOneFloat(const llvm::Instruction &instruction) {
@@ -32,7 +39,8 @@ BufferVectors::BufferVectors() {
 
 llvm::PreservedAnalyses BufferVectors::run(llvm::Function &function,
                                            llvm::FunctionAnalysisManager &analyses) {
-    if (llvm::any_of(llvm::instructions(function), storesFourFloats)) {
+    if (llvm::any_of(llvm::instructions(function), loadsFourFloats) &&
+        llvm::any_of(llvm::instructions(function), storesFourFloats)) {
         analyses.invalidate(function, llvm::SLPVectorizerPass().run(function, analyses));
         if (llvm::none_of(llvm::instructions(function), computesOneFloat))
             return llvm::PreservedAnalyses::none();
