@@ -235,7 +235,7 @@ void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
     place.size = KnownSize(buffer);
     if (place.size)
         place.count = builder->CreateUDiv(place.size, builder->getInt32(rowSize));
-    const auto loadInside = [&] { // the last row may be shorter
+    const auto loadPart = [&] { // the last row may be shorter
         llvm::Value *mask = ComponentsInside(*builder, place, element->getPrimitiveSizeInBits() / 8,
                                              result->getNumElements());
         llvm::CallInst *load =
@@ -248,10 +248,10 @@ void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
     const bool isSameForAll =
         llvm::isa<llvm::Constant>(place.element) && place.size && !llvm::isa<llvm::Constant>(place.size);
     llvm::Value *loaded =
-        isSameForAll ? loadInside()
+        isSameForAll ? loadPart()
                      : GuardedLoad(
                            call, IsInside(*builder, place, rowSize, "cbufldl.inb"), row, "cbufldl.val",
-                           [&] { return LoadConstants(buffer, place.offset, row); }, loadInside);
+                           [&] { return LoadConstants(buffer, place.offset, row); }, loadPart);
     ReplaceResult(call, PackResultStruct(result, loaded, ~0u));
 }
 
@@ -278,14 +278,14 @@ void DXILLoweringPass::EmitLoad(llvm::CallInst *call, bool isRaw) {
     const llvm::Align alignment = alignmentOf(call, isRaw, 5, components.element);
     const BufferPlace place = FindPlace(buffer, call, components.Size());
     const auto address = [&] { return ByteAddress(buffer.base, place.offset, components.vector); };
-    const auto loadInside = [&] {
+    const auto loadPart = [&] {
         return loadUnderMask(*builder, components, address(), alignment,
                              components.MakeMask(*builder, place));
     };
     llvm::Value *loaded = GuardedLoad(
         call, IsInside(*builder, place, components.Size(), "bufld.bnds"), components.vector, "bufld.val",
         [&] { return loadComponents(*builder, components, address(), alignment); },
-        components.CanBePartial(place) ? Emitter(loadInside) : nullptr);
+        components.CanBePartial(place) ? Emitter(loadPart) : nullptr);
     ReplaceResult(call, PackResultStruct(result, loaded, mask));
 }
 
