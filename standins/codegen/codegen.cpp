@@ -46,8 +46,8 @@ std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
         return llvm::TargetRegistry::lookupTarget(triple, error);
     }();
     return std::unique_ptr<llvm::TargetMachine>(target->createTargetMachine(
-        triple, processor, "+fast-gather", llvm::TargetOptions(), llvm::Reloc::Static,
-        llvm::CodeModel::Medium, optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
+        triple, processor, "", llvm::TargetOptions(), llvm::Reloc::Static, llvm::CodeModel::Medium,
+        optimises ? llvm::CodeGenOpt::Aggressive : llvm::CodeGenOpt::None));
 }
 
 // What the runtime libraries offer: some functions for eight floats at once, and not all of C's.

@@ -57,6 +57,30 @@ bool guard(llvm::Loop &loop, llvm::ScalarEvolution &evolution) {
     return !found.empty();
 }
 
+// Makes copies for all other uses of the numbers that a block's addresses are computed from.
+bool separateAddresses(llvm::BasicBlock &block) {
+    llvm::SmallPtrSet<const llvm::Value *, 16> addresses;
+    const auto isElsewhere = [&](const llvm::Use &use) {
+        return !addresses.contains(use.getUser()) && llvm::getLoadStorePointerOperand(use.getUser()) != use;
+    };
+    bool changed = false;
+    for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::reverse(block))) {
+        if (const llvm::Value *address = llvm::getLoadStorePointerOperand(&instruction))
+            addresses.insert(address);
+        if (!addresses.contains(&instruction) || llvm::isa<llvm::PHINode>(instruction) ||
+            instruction.mayReadOrWriteMemory())
+            continue;
+        if (llvm::any_of(instruction.uses(), isElsewhere)) {
+            llvm::Instruction *copy = instruction.clone();
+            copy->insertBefore(&instruction);
+            instruction.replaceUsesWithIf(copy, isElsewhere);
+            changed = true;
+        }
+        addresses.insert(instruction.value_op_begin(), instruction.value_op_end());
+    }
+    return changed;
+}
+
 // The vectoriser compares each access with each other one.
 bool hasManyAccesses(const llvm::Loop &loop) {
     constexpr unsigned many = 250;
@@ -71,6 +95,7 @@ bool hasManyAccesses(const llvm::Loop &loop) {
 
 llvm::PreservedAnalyses LoopGuards::run(llvm::Function &function, llvm::FunctionAnalysisManager &analyses) {
     auto &evolution = analyses.getResult<llvm::ScalarEvolutionAnalysis>(function);
+    std::vector<llvm::Loop *> innermost;
     bool changed = false;
     for (llvm::Loop *loop : analyses.getResult<llvm::LoopAnalysis>(function).getLoopsInPreorder())
         if (!loop->isInnermost())
@@ -78,7 +103,12 @@ llvm::PreservedAnalyses LoopGuards::run(llvm::Function &function, llvm::Function
         else if (hasManyAccesses(*loop))
             llvm::addStringMetadataToLoop(loop, "llvm.loop.vectorize.enable", 0);
         else
-            changed |= guard(*loop, evolution);
+            innermost.push_back(loop);
+    for (llvm::Loop *loop : innermost)
+        changed |= guard(*loop, evolution);
+    for (llvm::Loop *loop : innermost)
+        for (llvm::BasicBlock *block : loop->blocks())
+            changed |= separateAddresses(*block);
     if (!changed)
         return llvm::PreservedAnalyses::all();
     llvm::PreservedAnalyses preserved;

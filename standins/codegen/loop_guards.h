@@ -1,4 +1,4 @@
-// Keeps LLVM 14's loop vectoriser from changing what a loop computes.
+// Keeps LLVM 14's loop vectoriser from changing what a loop computes, and from making it slow.
 #pragma once
 
 #include <llvm/IR/PassManager.h>
@@ -19,6 +19,11 @@ namespace codegen {
 // The vectoriser reads as if the index never wrapped, and leaves loops with too many rounds for that as they
 // are. But where the index starts at 0, it takes each step for 1. A variable that wraps, `j = (j & 255) + 3`,
 // is misjudged alike.
+//
+//   i = first + k                                becomes    i = first + k, j = first + k
+//   sum += i < count ? table[i] : 0                         sum += j < count ? table[i] : 0
+//
+// The vectoriser computes what an address is made of for each element by itself, wherever else it is used.
 struct LoopGuards : llvm::PassInfoMixin<LoopGuards> {
     llvm::PreservedAnalyses run(llvm::Function &function, llvm::FunctionAnalysisManager &analyses);
 };
