@@ -48,7 +48,7 @@ public:
     bool hasVaried = false;
 
 private:
-    static constexpr unsigned mostBits = 60, mostBitsOfRounds = 28;
+    static constexpr unsigned mostBits = 60, mostBitsOfRounds = 24;
 
     const SCEV *number(uint64_t value) { return evolution_.getConstant(wide_, value); }
     const SCEV *widen(const SCEV *value) { return evolution_.getNoopOrZeroExtend(value, wide_); }
