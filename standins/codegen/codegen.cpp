@@ -5,6 +5,7 @@
 #include "standins/codegen/checked_loops.h"
 #include "standins/codegen/loop_guards.h"
 #include "standins/codegen/names.h"
+#include "standins/codegen/row_loops.h"
 
 #include <llvm/Analysis/TargetLibraryInfo.h>
 #include <llvm/IR/InstIterator.h>
@@ -86,6 +87,8 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
         first.addPass(CheckedLoops());
         passes.addPass(llvm::createModuleToFunctionPassAdaptor(std::move(first)));
     });
+    builder.registerLateLoopOptimizationsEPCallback(
+        [](llvm::LoopPassManager &passes, llvm::OptimizationLevel) { passes.addPass(RowLoops()); });
     builder.registerVectorizerStartEPCallback([](llvm::FunctionPassManager &passes, llvm::OptimizationLevel) {
         passes.addPass(llvm::LoopSimplifyPass());
         passes.addPass(LoopGuards());
