@@ -3,6 +3,7 @@
 #include "dxil_common/SmallElements.h"
 #include "standins/codegen/buffer_vectors.h"
 #include "standins/codegen/checked_loops.h"
+#include "standins/codegen/extremes.h"
 #include "standins/codegen/loop_guards.h"
 #include "standins/codegen/names.h"
 #include "standins/codegen/row_loops.h"
@@ -92,6 +93,7 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     builder.registerVectorizerStartEPCallback([](llvm::FunctionPassManager &passes, llvm::OptimizationLevel) {
         passes.addPass(llvm::LoopSimplifyPass());
         passes.addPass(LoopGuards());
+        passes.addPass(Extremes());
     });
     functions.registerPass([] { return llvm::TargetLibraryAnalysis(makeLibraryInfo()); });
     builder.registerModuleAnalyses(modules);
