@@ -11,18 +11,18 @@ namespace codegen {
 
 namespace {
 
-bool isFourFloats(const llvm::Type *type) {
-    const auto *vector = llvm::dyn_cast<llvm::FixedVectorType>(type);
-    return vector && vector->getNumElements() == 4 && vector->getElementType()->isFloatTy();
-}
-
-bool loadsFourFloats(const llvm::Instruction &instruction) {
-    return llvm::isa<llvm::LoadInst>(instruction) && isFourFloats(instruction.getType());
+// Floats from a buffer of plain bytes are words at first.
+bool loadsFourWords(const llvm::Instruction &instruction) {
+    const auto *type = llvm::dyn_cast<llvm::FixedVectorType>(instruction.getType());
+    return llvm::isa<llvm::LoadInst>(instruction) && type && type->getNumElements() == 4 &&
+           type->getScalarSizeInBits() == 32;
 }
 
 bool storesFourFloats(const llvm::Instruction &instruction) {
     const auto *store = llvm::dyn_cast<llvm::StoreInst>(&instruction);
-    return store && isFourFloats(store->getValueOperand()->getType());
+    const auto *type =
+        store ? llvm::dyn_cast<llvm::FixedVectorType>(store->getValueOperand()->getType()) : nullptr;
+    return type && type->getNumElements() == 4 && type->getElementType()->isFloatTy();
 }
 
 bool computesOneFloat(const llvm::Instruction &instruction) {
@@ -39,7 +39,7 @@ BufferVectors::BufferVectors() {
 
 llvm::PreservedAnalyses BufferVectors::run(llvm::Function &function,
                                            llvm::FunctionAnalysisManager &analyses) {
-    if (llvm::any_of(llvm::instructions(function), loadsFourFloats) &&
+    if (llvm::any_of(llvm::instructions(function), loadsFourWords) &&
         llvm::any_of(llvm::instructions(function), storesFourFloats)) {
         analyses.invalidate(function, llvm::SLPVectorizerPass().run(function, analyses));
         if (llvm::none_of(llvm::instructions(function), computesOneFloat))
