@@ -238,20 +238,23 @@ void DXILLoweringPass::EmitCBufferLoadLegacy(llvm::CallInst *call) {
     const auto loadPart = [&] { // the last row may be shorter
         llvm::Value *mask = ComponentsInside(*builder, place, element->getPrimitiveSizeInBits() / 8,
                                              result->getNumElements());
-        llvm::CallInst *load =
-            builder->CreateMaskedLoad(row, ByteAddress(buffer.base, place.offset, row), llvm::Align(4), mask,
-                                      llvm::Constant::getNullValue(row), "cbufldl.val");
-        PlexJit::MarkInvariant(load);
-        return load;
+        return builder->CreateMaskedLoad(row, ByteAddress(buffer.base, place.offset, row), llvm::Align(4),
+                                         mask, llvm::Constant::getNullValue(row), "cbufldl.val");
     };
-    // Without a branch, a constant row can be read once for all threads.
-    const bool isSameForAll =
-        llvm::isa<llvm::Constant>(place.element) && place.size && !llvm::isa<llvm::Constant>(place.size);
-    llvm::Value *loaded =
-        isSameForAll ? loadPart()
-                     : GuardedLoad(
-                           call, IsInside(*builder, place, rowSize, "cbufldl.inb"), row, "cbufldl.val",
-                           [&] { return LoadConstants(buffer, place.offset, row); }, loadPart);
+    // Without a branch, a constant row can be read once for all threads. More of them than the cores have
+    // registers for are better read where they are used.
+    constexpr uint32_t mostRows = 64;
+    llvm::Value *loaded;
+    if (llvm::isa<llvm::Constant>(place.element) && place.size && !llvm::isa<llvm::Constant>(place.size) &&
+        constantRows++ < mostRows) {
+        llvm::CallInst *load = loadPart();
+        PlexJit::MarkInvariant(load);
+        loaded = load;
+    } else {
+        loaded = GuardedLoad(
+            call, IsInside(*builder, place, rowSize, "cbufldl.inb"), row, "cbufldl.val",
+            [&] { return LoadConstants(buffer, place.offset, row); }, loadPart);
+    }
     ReplaceResult(call, PackResultStruct(result, loaded, ~0u));
 }
 

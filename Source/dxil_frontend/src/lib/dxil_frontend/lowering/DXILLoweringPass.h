@@ -157,6 +157,7 @@ private:
     // Of the function being lowered, by handle and by number.
     llvm::DenseMap<llvm::Value *, ResourceRecord> m_resourceMap;
     std::unordered_map<uint32_t, llvm::AllocaInst *> tempRegs;
+    uint32_t constantRows = 0; // that are read for all threads at once
 };
 
 DXILLoweringPass *createDXILLoweringPass(const uint32_t *productFamily,

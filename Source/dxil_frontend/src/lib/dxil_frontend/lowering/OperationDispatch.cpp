@@ -48,6 +48,7 @@ llvm::AttributeMask outdatedAttributes() {
 void DXILLoweringPass::LowerFunction(llvm::Function &function) {
     tempRegs.clear();
     m_resourceMap.clear();
+    constantRows = 0;
     const llvm::AttributeMask outdated = outdatedAttributes();
     function.removeFnAttrs(outdated);
     RestrictFastMath(function);
