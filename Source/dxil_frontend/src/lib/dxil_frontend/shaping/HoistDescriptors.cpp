@@ -1,12 +1,11 @@
 // Reads a buffer's descriptor once, in the kernel's first block, instead of in every thread:
 //
 //     pass_entry:                                        pass_entry:
-//       br label %loop                                     %base = load i8*, i8** %descriptor,
-//       !invariant.load
+//       br label %loop                                     %base = load i8*, i8** %descriptor
 //     loop:                                         ->     br label %loop
 //       br i1 %goesOn, label %work, label %next          loop:
 //     work:                                                br i1 %goesOn, label %work, label %next
-//       %base = load i8*, i8** %descriptor, !invariant.load
+//       %base = load i8*, i8** %descriptor               work:
 //
 // Payload and descriptors can be read whether or not the shader gets there. What the pointers in descriptors
 // lead to can't: a buffer that isn't used may be missing. Constants can, if a mask keeps the read inside.
