@@ -48,6 +48,8 @@ public:
     bool hasVaried = false;
 
 private:
+    // An index is made of few parts. A number that uses each step's result twice would take for ever.
+    static constexpr unsigned mostParts = 100;
     static constexpr unsigned mostBits = 60, mostBitsOfRounds = 24;
 
     const SCEV *number(uint64_t value) { return evolution_.getConstant(wide_, value); }
@@ -63,6 +65,7 @@ private:
     const llvm::Loop &loop_;
     llvm::ScalarEvolution &evolution_;
     llvm::Type *wide_;
+    unsigned parts_ = 0; // of the comparison that were looked at
 };
 
 // The smaller one may not be larger. Of tests that differ by a constant, one is enough.
@@ -100,6 +103,7 @@ bool Ranges::require(llvm::Value *condition, bool value, Tests &tests) {
     }
     if (predicate != CmpInst::ICMP_ULT && predicate != CmpInst::ICMP_ULE)
         return false;
+    parts_ = 0;
     const SCEV *left = evolution_.getSCEV(first), *right = evolution_.getSCEV(second);
     const std::optional<Range> small = findUnwrapped(left, tests), large = findUnwrapped(right, tests);
     if (!small || !large)
@@ -118,7 +122,9 @@ std::optional<Range> Ranges::find(const SCEV *value, Tests &tests) {
         const SCEV *wide = evolution_.getNoopOrSignExtend(value, wide_);
         return Range{wide, wide, constant->getAPInt().abs().getActiveBits()};
     }
-    if (llvm::isa<llvm::SCEVAddExpr>(value))
+    if (++parts_ > mostParts)
+        range = std::nullopt;
+    else if (llvm::isa<llvm::SCEVAddExpr>(value))
         range = findSum(value, tests);
     else if (llvm::isa<llvm::SCEVMulExpr>(value))
         range = findProduct(value, tests);
@@ -320,8 +326,9 @@ void carryOut(const Plan &plan) {
         for (llvm::PHINode &phi : exit->phis())
             for (unsigned i = 0, count = phi.getNumIncomingValues(); i < count; ++i) {
                 llvm::Value *value = phi.getIncomingValue(i), *copy = copies.lookup(value);
-                phi.addIncoming(copy ? copy : value,
-                                llvm::cast<llvm::BasicBlock>(copies.lookup(phi.getIncomingBlock(i))));
+                // Null where another loop, with a copy of its own, has the same exit.
+                if (llvm::Value *block = copies.lookup(phi.getIncomingBlock(i)))
+                    phi.addIncoming(copy ? copy : value, llvm::cast<llvm::BasicBlock>(block));
             }
     llvm::ReplaceInstWithInst(before->getTerminator(),
                               llvm::BranchInst::Create(header,

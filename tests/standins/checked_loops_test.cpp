@@ -58,6 +58,13 @@ end:
 
 // Whether a loop leaves its buffer is found out in front of it, from numbers that are known only then.
 TEST(CheckedLoops, WriteWhereverTheyMayAndNowhereElse) {
+    // Uses each step's result twice: whoever follows both ways never gets to the end.
+    std::string thirds = "%x0 = add i32 %k, %start\n";
+    for (int i = 0; i < 40; ++i) {
+        const std::string x = "%x" + std::to_string(i), next = std::to_string(i + 1);
+        thirds += "%a" + next + " = udiv i32 " + x + ", 3\n%b" + next + " = udiv i32 " + x + ", 5\n%x" +
+                  next + " = add i32 %a" + next + ", %b" + next + "\n";
+    }
     const struct {
         std::string index;
         uint32_t (*reference)(const Numbers &, uint32_t k);
@@ -65,6 +72,13 @@ TEST(CheckedLoops, WriteWhereverTheyMayAndNowhereElse) {
         {"%far = mul i32 %k, %step\n%index = add i32 %far, %start",
          [](const Numbers &n, uint32_t k) { return n.start + k * n.step; }},
         {"%index = sub i32 %start, %k", [](const Numbers &n, uint32_t k) { return n.start - k; }},
+        {thirds + "%index = add i32 %x40, %k",
+         [](const Numbers &n, uint32_t k) {
+             uint32_t x = k + n.start;
+             for (int i = 0; i < 40; ++i)
+                 x = x / 3 + x / 5;
+             return x + k;
+         }},
     };
     constexpr uint32_t last = UINT32_MAX;
     const Numbers cases[] = {{0, 1, 64, 64},          {0, 1, 65, 64},     {last, 1, 9, 64},

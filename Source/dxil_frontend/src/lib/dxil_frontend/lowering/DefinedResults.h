@@ -6,7 +6,7 @@
 #include <llvm/IR/Function.h>
 #include <llvm/IR/IRBuilder.h>
 
-// Makes the function safe by LLVM's rules: every instruction has some result, and arrays are read inside
+// Makes the function safe by LLVM's rules: every instruction has some result, and arrays are used inside
 // their bounds. Comes before anything optimises.
 void DefineResults(llvm::Function &function);
 
