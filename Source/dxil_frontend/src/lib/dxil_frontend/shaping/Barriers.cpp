@@ -7,7 +7,8 @@
 //     %b = call i32 @meta.warp.spill.1(i32 %w, i32 0, i32 %a)       %w = call i32 @meta.warp.fill.1(i32 0)
 //     ret i32 1
 //
-// A value that is cheap enough is computed again instead.
+// A value that is made of few others is computed again instead: from memory, nobody would know that
+// neighbours reach for neighbouring elements of a buffer.
 
 #include "dxil_common/Dumps.h"
 #include "dxil_common/Knobs.h"
@@ -127,16 +128,13 @@ llvm::Value *Barriers::CreateFill(llvm::Instruction *value) {
     return builder->CallFunction(marker, builder->ConstU32(0));
 }
 
-// What a thread finds again behind a barrier: its place in its group, the group's, and the buffers.
-bool isLasting(const llvm::Instruction *instruction) {
-    return IsCallOf(instruction, "dx.op.threadIdInGroup") || instruction->getMetadata(hoistMe) ||
-           instruction->hasMetadata(llvm::LLVMContext::MD_invariant_load);
-}
-
+// Whether it gives the same behind a barrier if its operands do. A thread's place in its group, the group's,
+// and the buffers are found again. Floats may be rounded in another way.
 bool isRepeatable(const llvm::Instruction *instruction) {
-    return isLasting(instruction) ||
+    return IsCallOf(instruction, "dx.op.threadIdInGroup") || instruction->getMetadata(hoistMe) ||
+           instruction->hasMetadata(llvm::LLVMContext::MD_invariant_load) ||
            (!llvm::isa<llvm::PHINode, llvm::AllocaInst, llvm::FreezeInst>(instruction) &&
-            !instruction->mayReadOrWriteMemory() &&
+            !llvm::isa<llvm::FPMathOperator>(instruction) && !instruction->mayReadOrWriteMemory() &&
             (!llvm::isa<llvm::CallBase>(instruction) || llvm::isa<llvm::IntrinsicInst>(instruction)));
 }
 
@@ -171,9 +169,7 @@ bool Barriers::IsCheapToRecompute(llvm::Instruction *value) {
         constexpr size_t few = 16;
         const bool isCheap =
             static_cast<uint32_t>(cost.costs.find(value)->second) <= GlobalKnobs.KNOB_MAX_SPILL_OPT_COST;
-        const std::vector<llvm::Instruction *> tree = repeatableTree(value, isCheap ? SIZE_MAX : few);
-        // From memory, nobody would know that neighbours reach for neighbouring elements of a buffer.
-        known->second = !tree.empty() && (isCheap || llvm::any_of(tree, isLasting));
+        known->second = !repeatableTree(value, isCheap ? SIZE_MAX : few).empty();
     }
     return known->second;
 }
