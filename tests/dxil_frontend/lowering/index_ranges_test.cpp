@@ -45,4 +45,18 @@ TEST(IndexRanges, AreLeftAloneWhereTheArrayIsLargeEnough) {
     EXPECT_TRUE(isLimited("16", "sub i32 %k, 1"));
 }
 
+TEST(IndexRanges, AreLeftAloneWhereElementsHaveNoBytes) {
+    llvm::LLVMContext context;
+    const std::unique_ptr<llvm::Module> module = dxil::parseShader(R"(
+define void @main(i32 %index) {
+  %array = alloca {}, i32 4
+  %place = getelementptr {}, {}* %array, i32 %index
+  ret void
+})",
+                                                                   "empty", context);
+    llvm::Function &function = *module->getFunction("main");
+    LimitIndices(function);
+    EXPECT_EQ(function.getInstructionCount(), 3u);
+}
+
 } // namespace

@@ -96,10 +96,10 @@ uint64_t countElements(const llvm::GetElementPtrInst &element, unsigned operand)
         return array ? array->getNumElements() : 0;
     }
     const llvm::DataLayout &layout = element.getModule()->getDataLayout();
+    const uint64_t size = layout.getTypeAllocSize(element.getSourceElementType());
     uint64_t bytes;
-    return llvm::getObjectSize(element.getPointerOperand(), bytes, layout, nullptr)
-               ? bytes / layout.getTypeAllocSize(element.getSourceElementType())
-               : 0;
+    const bool isKnown = llvm::getObjectSize(element.getPointerOperand(), bytes, layout, nullptr);
+    return isKnown && size != 0 ? bytes / size : 0;
 }
 
 } // namespace
