@@ -28,6 +28,8 @@ using Tests = std::vector<const SCEV *>;
 
 // The copy of a longer loop isn't optimised. It would take LLVM long, and few thread groups need it.
 constexpr unsigned mostInstructions = 1000;
+// More of them are left in the loop: each is compared with all others.
+constexpr unsigned mostTests = 64;
 
 // Numbers of 64 bits, of which fewer count. A shader's value is one of them modulo 2^32.
 struct Range {
@@ -68,18 +70,20 @@ private:
     unsigned parts_ = 0; // of the comparison that were looked at
 };
 
-// The smaller one may not be larger. Of tests that differ by a constant, one is enough.
+// The smaller one may not be larger. Of two tests, one that includes the other is enough.
 void Ranges::requireOrder(const SCEV *small, const SCEV *large, Tests &tests) {
     const SCEV *difference = evolution_.getMinusSCEV(large, small);
     if (evolution_.isKnownNonNegative(difference))
         return;
-    for (const SCEV *&known : tests)
-        if (const auto *more =
-                llvm::dyn_cast<llvm::SCEVConstant>(evolution_.getMinusSCEV(difference, known))) {
-            if (more->getAPInt().isNegative())
-                known = difference;
+    for (const SCEV *&known : tests) {
+        const SCEV *more = evolution_.getMinusSCEV(difference, known);
+        if (evolution_.isKnownNonNegative(more))
+            return;
+        if (evolution_.isKnownNonPositive(more)) {
+            known = difference;
             return;
         }
+    }
     tests.push_back(difference);
 }
 
@@ -116,12 +120,12 @@ bool Ranges::require(llvm::Value *condition, bool value, Tests &tests) {
 }
 
 std::optional<Range> Ranges::find(const SCEV *value, Tests &tests) {
-    const size_t before = tests.size();
-    std::optional<Range> range;
     if (const auto *constant = llvm::dyn_cast<llvm::SCEVConstant>(value)) {
         const SCEV *wide = evolution_.getNoopOrSignExtend(value, wide_);
         return Range{wide, wide, constant->getAPInt().abs().getActiveBits()};
     }
+    const Tests before = tests;
+    std::optional<Range> range;
     if (++parts_ > mostParts)
         range = std::nullopt;
     else if (llvm::isa<llvm::SCEVAddExpr>(value))
@@ -139,7 +143,7 @@ std::optional<Range> Ranges::find(const SCEV *value, Tests &tests) {
     }
     if (range && range->bits <= mostBits)
         return range;
-    tests.resize(before);
+    tests = before;
     const llvm::ConstantRange known = evolution_.getUnsignedRange(value);
     const unsigned bits = known.getUnsignedMax().getActiveBits();
     if (evolution_.isLoopInvariant(value, &loop_))
@@ -197,7 +201,8 @@ std::optional<Range> Ranges::findProduct(const SCEV *product, Tests &tests) {
 std::optional<Range> Ranges::findCount(const llvm::SCEVAddRecExpr *count, Tests &tests) {
     const llvm::Loop *loop = count->getLoop();
     const SCEV *lastRound = evolution_.getSymbolicMaxBackedgeTakenCount(loop);
-    if (!count->isAffine() || llvm::isa<llvm::SCEVCouldNotCompute>(lastRound))
+    if (!count->isAffine() || llvm::isa<llvm::SCEVCouldNotCompute>(lastRound) ||
+        !evolution_.getUnsignedRangeMax(lastRound).isIntN(32))
         return std::nullopt;
     const std::optional<Range> start = find(count->getStart(), tests);
     const std::optional<Range> step = find(count->getStepRecurrence(evolution_), tests);
@@ -274,6 +279,8 @@ private:
         Plan plan{&loop, instructions > mostInstructions, nullptr, {}};
         Tests tests;
         for (const Check &check : checks) {
+            if (tests.size() > mostTests)
+                break;
             Tests more = tests;
             if (!ranges.require(check.branch->getCondition(), check.expected, more))
                 continue;

@@ -57,6 +57,12 @@ bool guard(llvm::Loop &loop, llvm::ScalarEvolution &evolution) {
     return !found.empty();
 }
 
+// Whether a copy has the same value. Floats may be rounded in another way.
+bool isRepeatable(const llvm::Instruction &instruction) {
+    return !llvm::isa<llvm::PHINode, llvm::AllocaInst, llvm::FreezeInst, llvm::FPMathOperator>(instruction) &&
+           !instruction.mayReadOrWriteMemory();
+}
+
 // Makes copies for all other uses of the numbers that a block's addresses are computed from.
 bool separateAddresses(llvm::BasicBlock &block) {
     llvm::SmallPtrSet<const llvm::Value *, 16> addresses;
@@ -67,8 +73,7 @@ bool separateAddresses(llvm::BasicBlock &block) {
     for (llvm::Instruction &instruction : llvm::make_early_inc_range(llvm::reverse(block))) {
         if (const llvm::Value *address = llvm::getLoadStorePointerOperand(&instruction))
             addresses.insert(address);
-        if (!addresses.contains(&instruction) || llvm::isa<llvm::PHINode>(instruction) ||
-            instruction.mayReadOrWriteMemory())
+        if (!addresses.contains(&instruction) || !isRepeatable(instruction))
             continue;
         if (llvm::any_of(instruction.uses(), isElsewhere)) {
             llvm::Instruction *copy = instruction.clone();
