@@ -4,12 +4,9 @@
 #include "dxil_frontend/lowering/IndexRanges.h"
 
 #include <llvm/ADT/STLExtras.h>
-#include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/Dominators.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
-#include <llvm/IR/Module.h>
-#include <llvm/Support/KnownBits.h>
 #include <llvm/Transforms/Utils/PromoteMemToReg.h>
 
 using llvm::Constant;
@@ -17,17 +14,6 @@ using llvm::Instruction;
 using llvm::Value;
 
 namespace {
-
-bool isNeverZero(Value *value, const Instruction *place, const llvm::DataLayout &layout) {
-    Constant *zero = Constant::getNullValue(value->getType());
-    return llvm::isKnownNonZero(value, layout) ||
-           llvm::isImpliedByDomCondition(llvm::CmpInst::ICMP_NE, value, zero, place, layout)
-               .getValueOr(false);
-}
-
-bool isNeverMinusOne(Value *value, const llvm::DataLayout &layout) {
-    return !llvm::computeKnownBits(value, layout).Zero.isZero();
-}
 
 void guardDivision(llvm::BinaryOperator &division) {
     llvm::IRBuilder<> builder(&division);
@@ -37,11 +23,10 @@ void guardDivision(llvm::BinaryOperator &division) {
 }
 
 // The amount counts modulo the width, which is a power of two.
-void limitShift(llvm::BinaryOperator &shift, const llvm::DataLayout &layout) {
+void limitShift(llvm::BinaryOperator &shift) {
     const uint32_t width = shift.getType()->getScalarSizeInBits();
-    Value *amount = shift.getOperand(1);
-    if (llvm::isPowerOf2_32(width) && llvm::computeKnownBits(amount, layout).getMaxValue().uge(width))
-        shift.setOperand(1, llvm::IRBuilder<>(&shift).CreateAnd(amount, width - 1));
+    if (llvm::isPowerOf2_32(width))
+        shift.setOperand(1, llvm::IRBuilder<>(&shift).CreateAnd(shift.getOperand(1), width - 1));
 }
 
 void freezeResult(Instruction &instruction) {
@@ -79,12 +64,7 @@ void defineOperands(Instruction &instruction) {
 
 Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation, Value *dividend,
                     Value *divisor) {
-    const llvm::DataLayout &layout = builder.GetInsertBlock()->getModule()->getDataLayout();
     const bool isSigned = operation == Instruction::SDiv || operation == Instruction::SRem;
-    if (isNeverZero(divisor, &*builder.GetInsertPoint(), layout) &&
-        (!isSigned || isNeverMinusOne(divisor, layout)))
-        return builder.CreateBinOp(operation, dividend, divisor);
-
     llvm::Type *type = divisor->getType();
     Constant *allBits = Constant::getAllOnesValue(type);
     Value *isZero = builder.CreateIsNull(divisor);
@@ -100,7 +80,6 @@ Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation
 void DefineResults(llvm::Function &function) {
     promoteVariables(function);
     LimitIndices(function);
-    const llvm::DataLayout &layout = function.getParent()->getDataLayout();
     for (Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
         defineOperands(instruction);
         switch (instruction.getOpcode()) {
@@ -113,7 +92,7 @@ void DefineResults(llvm::Function &function) {
         case Instruction::Shl:
         case Instruction::LShr:
         case Instruction::AShr:
-            limitShift(llvm::cast<llvm::BinaryOperator>(instruction), layout);
+            limitShift(llvm::cast<llvm::BinaryOperator>(instruction));
             break;
         case Instruction::FPToUI: // of a number out of range
         case Instruction::FPToSI:
