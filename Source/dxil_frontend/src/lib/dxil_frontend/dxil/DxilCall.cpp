@@ -43,6 +43,8 @@ constexpr OperandCount operandCounts[] = {
     {Dot2AddHalf, Dot2AddHalf, 6},
     {Dot4AddI8Packed, Dot4AddU8Packed, 4},
 };
+static_assert(std::ranges::is_sorted(operandCounts, {}, &OperandCount::last),
+              "rows that are out of order aren't found");
 
 // Messages name the operation by its number, since a wrong number is the usual reason for wrong operands.
 std::string operationName(const llvm::CallInst *call) {
