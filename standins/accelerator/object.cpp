@@ -1,122 +1,103 @@
 #include "standins/accelerator/object.h"
 
-#include "standins/accelerator/runtime_library.h"
+#include "platform/library.h"
 
-#include <llvm/Object/ELFObjectFile.h>
+#include <llvm/ExecutionEngine/RTDyldMemoryManager.h>
+#include <llvm/ExecutionEngine/RuntimeDyld.h>
+#include <llvm/Object/Archive.h>
+#include <llvm/Object/ObjectFile.h>
 
 #include <algorithm>
-#include <cstring>
 #include <stdexcept>
 
 namespace accelerator {
 
 namespace {
 
-using File = llvm::object::ELF32LEFile;
-using Section = File::Elf_Shdr;
-using Symbol = File::Elf_Sym;
+using llvm::object::ObjectFile;
 
 template <typename T>
-T check(llvm::Expected<T> value) {
+T check(llvm::Expected<T> value, const std::string &file) {
     if (!value)
-        throw std::runtime_error("object file: " + llvm::toString(value.takeError()));
+        throw std::runtime_error(file + ": " + llvm::toString(value.takeError()));
     return std::move(*value);
 }
 
-class Loader {
+// The archives that kernels are linked with: each symbol in them, with the object that defines it.
+class RuntimeLibrary {
 public:
-    Loader(Memory &memory, const std::string &object)
-        : memory_(memory), file_(check(File::create(object))), sections_(check(file_.sections())) {}
+    RuntimeLibrary() {
+        for (const char *archive : {"kvlibm.a", "kvlibc_lite.a"})
+            read(platform::ownFolder() / "QDX_DEPEND/lib" / archive);
+    }
 
-    LoadedObject load() {
-        for (const Section &section : sections_)
-            places_.push_back(section.sh_flags & llvm::ELF::SHF_ALLOC ? place(section) : nullptr);
-        for (const Section &section : sections_)
-            if (section.sh_type == llvm::ELF::SHT_SYMTAB)
-                collectSymbols(section);
-        for (const Section &section : sections_)
-            if (section.sh_type == llvm::ELF::SHT_RELA && places_[section.sh_info])
-                relocate(section, places_[section.sh_info]);
+    const ObjectFile *objectWith(const std::string &symbol) const {
+        const auto found = objects_.find(symbol);
+        return found == objects_.end() ? nullptr : found->second.get();
+    }
+
+private:
+    void read(const std::string &path) {
+        bytes_.push_back(check(llvm::errorOrToExpected(llvm::MemoryBuffer::getFile(path)), path));
+        const auto archive = check(llvm::object::Archive::create(*bytes_.back()), path);
+        for (const llvm::object::Archive::Symbol &symbol : archive->symbols()) {
+            const auto member = check(check(symbol.getMember(), path).getMemoryBufferRef(), path);
+            objects_[symbol.getName().str()] = check(ObjectFile::createObjectFile(member), path);
+        }
+    }
+
+    std::vector<std::unique_ptr<llvm::MemoryBuffer>> bytes_;
+    std::map<std::string, std::unique_ptr<ObjectFile>> objects_;
+};
+
+// LLVM's linker, which asks back for memory and for what the objects so far don't define.
+class Loader : llvm::RTDyldMemoryManager {
+public:
+    Loader(Memory &memory, const RuntimeLibrary &library) : memory_(memory), library_(library) {}
+
+    LoadedObject load(const ObjectFile &object) {
+        linker_.loadObject(object);
+        linker_.resolveRelocations();
+        if (linker_.hasError())
+            throw std::runtime_error("kernel: " + linker_.getErrorString().str());
+        for (const auto &[name, symbol] : linker_.getSymbolTable())
+            result_.symbols[name.str()] = static_cast<Address>(symbol.getAddress());
         return std::move(result_);
     }
 
 private:
-    std::byte *place(const Section &section) {
-        std::byte *start = memory_.allocate(section.sh_size, std::max<size_t>(section.sh_addralign, 64));
-        if (section.sh_type != llvm::ELF::SHT_NOBITS)
-            std::ranges::copy(std::as_bytes(std::span(check(file_.getSectionContents(section)))), start);
-        if (section.sh_flags & llvm::ELF::SHF_WRITE)
-            result_.data.push_back({start, section.sh_size});
-        return start;
+    uint8_t *allocateCodeSection(uintptr_t size, unsigned alignment, unsigned, llvm::StringRef) override {
+        return reinterpret_cast<uint8_t *>(memory_.allocate(size, std::max(alignment, 64u)));
     }
-
-    void collectSymbols(const Section &table) {
-        llvm::StringRef names = check(file_.getStringTableForSymtab(table, sections_));
-        for (const Symbol &symbol : check(file_.symbols(&table)))
-            if (symbol.st_shndx < places_.size() && places_[symbol.st_shndx] && symbol.st_name)
-                result_.symbols[check(symbol.getName(names)).str()] =
-                    addressOf(places_[symbol.st_shndx]) + symbol.st_value;
+    uint8_t *allocateDataSection(uintptr_t size, unsigned alignment, unsigned number, llvm::StringRef name,
+                                 bool isReadOnly) override {
+        uint8_t *place = allocateCodeSection(size, alignment, number, name);
+        if (!isReadOnly)
+            result_.data.push_back({reinterpret_cast<std::byte *>(place), size});
+        return place;
     }
+    // Every call reaches its function: all of the memory lies within 2 GiB.
+    bool allowStubAllocation() const override { return false; }
+    bool finalizeMemory(std::string *) override { return false; }
 
-    // A call reaches 2 GiB, and the runtime library's functions lie further away.
-    Address makeJump(void *target) {
-        constexpr unsigned char load[] = {0x49, 0xBB};       // mov r11, target
-        constexpr unsigned char jump[] = {0x41, 0xFF, 0xE3}; // jmp r11
-        std::byte *code = memory_.allocate(16, 16);
-        std::memcpy(code, load, 2);
-        std::memcpy(code + 2, &target, 8);
-        std::memcpy(code + 10, jump, 3);
-        return addressOf(code);
-    }
-
-    Address resolve(const Symbol &symbol, llvm::StringRef names) {
-        if (symbol.st_shndx < places_.size() && places_[symbol.st_shndx])
-            return addressOf(places_[symbol.st_shndx]) + symbol.st_value;
-        std::string name = check(symbol.getName(names)).str();
-        if (auto known = result_.symbols.find(name); known != result_.symbols.end())
-            return known->second;
-        void *function = findRuntimeFunction(name);
-        if (!function)
-            throw std::runtime_error("the kernel calls \"" + name + "\", which the accelerator doesn't have");
-        return result_.symbols[name] = makeJump(function);
-    }
-
-    void relocate(const Section &relocations, std::byte *start) {
-        const Section *table = check(file_.getSection(relocations.sh_link));
-        llvm::StringRef names = check(file_.getStringTableForSymtab(*table, sections_));
-        for (const File::Elf_Rela &relocation : check(file_.relas(relocations))) {
-            const Symbol *symbol = check(file_.getRelocationSymbol(relocation, table));
-            std::byte *place = start + relocation.r_offset;
-            uint64_t value = resolve(*symbol, names) + static_cast<int64_t>(relocation.r_addend);
-            switch (relocation.getType(false)) {
-            case llvm::ELF::R_X86_64_64:
-                std::memcpy(place, &value, 8);
-                break;
-            case llvm::ELF::R_X86_64_PC32:
-            case llvm::ELF::R_X86_64_PLT32:
-                value -= addressOf(place);
-                [[fallthrough]];
-            case llvm::ELF::R_X86_64_32:
-            case llvm::ELF::R_X86_64_32S:
-                std::memcpy(place, &value, 4);
-                break;
-            default:
-                throw std::runtime_error("relocation type " + std::to_string(relocation.getType(false)));
-            }
-        }
+    llvm::JITSymbol findSymbol(const std::string &name) override {
+        const ObjectFile *object = library_.objectWith(name);
+        if (object && !linker_.getSymbol(name))
+            linker_.loadObject(*object);
+        return linker_.getSymbol(name);
     }
 
     Memory &memory_;
-    File file_;
-    File::Elf_Shdr_Range sections_;
-    std::vector<std::byte *> places_;
+    const RuntimeLibrary &library_;
     LoadedObject result_;
+    llvm::RuntimeDyld linker_{*this, *this};
 };
 
 } // namespace
 
 LoadedObject loadObject(Memory &memory, const std::string &object) {
-    return Loader(memory, object).load();
+    static const RuntimeLibrary library; // read once: tests load thousands of kernels
+    return Loader(memory, library).load(*check(ObjectFile::createObjectFile({object, "kernel"}), "kernel"));
 }
 
 } // namespace accelerator

@@ -16,7 +16,7 @@ struct LoadedObject {
     std::vector<std::span<std::byte>> data;
 };
 
-// Throws std::runtime_error if the object needs a symbol that neither it nor the runtime library has.
+// Throws std::runtime_error if the object needs a symbol that neither it nor the runtime archives have.
 LoadedObject loadObject(Memory &memory, const std::string &object);
 
 } // namespace accelerator

@@ -1,15 +1,12 @@
-// Whatever the compiler makes of a shader's operations, both runtime libraries have the functions that it
-// calls then: the accelerator's, and the archives that kernels are linked with.
-#include "platform/library.h"
-#include "standins/accelerator/runtime_library.h"
+// Whatever the compiler makes of a shader's operations, the archives that kernels are linked with have the
+// functions that it calls then.
+#include "standins/accelerator/object.h"
 #include "standins/codegen/codegen.h"
 #include "standins/dxil/program.h"
 
 #include <llvm/IR/LLVMContext.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Object/Archive.h>
 #include <llvm/Object/ObjectFile.h>
-#include <llvm/Support/MemoryBuffer.h>
 
 #include <gtest/gtest.h>
 
@@ -173,34 +170,18 @@ Names undefinedIn(const std::string &object) {
     return names;
 }
 
-Names definedInArchives() {
-    Names names;
-    for (const char *archive : {"kvlibm.a", "kvlibc_lite.a"}) {
-        const auto path = platform::ownFolder() / "QDX_DEPEND/lib" / archive;
-        const auto bytes =
-            llvm::cantFail(llvm::errorOrToExpected(llvm::MemoryBuffer::getFile(path.string())));
-        const auto file = llvm::cantFail(llvm::object::Archive::create(*bytes));
-        for (const llvm::object::Archive::Symbol &symbol : file->symbols())
-            names.insert(symbol.getName().str());
-    }
-    return names;
-}
-
 TEST(RuntimeLibraries, HaveWhatTheCompilerCalls) {
     const std::string text =
         "target datalayout = \"e-m:e-p:32:32-f64:64-i64:64-v128:64-v64:64-v32:32-v16:16-n8:16:32-S64\"\n" +
         floatingPointOperations() + otherOperations();
     llvm::LLVMContext context;
-    const Names called =
-        undefinedIn(codegen::compileToObject(*dxil::parseShader(text, "operations", context)));
+    const std::string object = codegen::compileToObject(*dxil::parseShader(text, "operations", context));
+    const Names called = undefinedIn(object);
     // The compiler's own ideas are among them.
     for (const char *name : {"sincosf", "exp2Of8Floats", "memcmp"})
         EXPECT_TRUE(called.contains(name)) << name;
-    const Names linked = definedInArchives();
-    for (const std::string &name : called) {
-        EXPECT_TRUE(accelerator::findRuntimeFunction(name)) << name;
-        EXPECT_TRUE(linked.contains(name)) << name;
-    }
+    accelerator::Memory memory;
+    EXPECT_NO_THROW(accelerator::loadObject(memory, object));
 }
 
 } // namespace
