@@ -18,6 +18,7 @@ using standins::Runtime;
 namespace {
 
 constexpr int32_t notSupported = TORVEN::E_NOT_SUPPORTED, invalid = TORVEN::E_INVALIDARG;
+const auto behindTheCatalog = static_cast<uint32_t>(metacommandKinds().size());
 
 TEST(Parameters, DescribeTheWholeCreationStructure) {
     for (uint32_t index = 0; index < metacommandKinds().size(); ++index) {
@@ -96,7 +97,7 @@ TEST(Parameters, RefuseAWrongStageCountOrCommand) {
     EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, 3, &count, nullptr), invalid);
     EXPECT_EQ(count, 6u);
     EXPECT_FALSE(untouched[0].Name);
-    for (uint32_t unlisted : {0, 14, 16, 36, 38}) {
+    for (uint32_t unlisted : {0u, 14u, 16u, 36u, behindTheCatalog}) {
         id = commandId(unlisted);
         EXPECT_EQ(VpuEnumerateMetaCommandParameters(&id, 0, &count, nullptr), notSupported) << unlisted;
     }
@@ -486,7 +487,7 @@ TEST_F(Binding, RecordsNothingWithoutItsObjects) {
     EXPECT_EQ(VpuExecuteMetaCommand(&list, nullptr, block, sizeof block), invalid);
     EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, nullptr, sizeof block), invalid);
     uint32_t &index = reinterpret_cast<metacommand *>(handle)->catalogIndex;
-    index = 38;
+    index = behindTheCatalog;
     EXPECT_EQ(VpuInitializeMetaCommand(&list, handle, block, sizeof block), notSupported);
     EXPECT_EQ(VpuExecuteMetaCommand(&list, handle, block, sizeof block), notSupported);
     index = 4;
@@ -597,8 +598,13 @@ TEST(Driver, IsLoadedByName) {
     ASSERT_EQ(enumerate(&count, nullptr), 0);
     std::vector<VpuMetaCommand> commands(count);
     ASSERT_EQ(enumerate(&count, commands.data()), 0);
-    EXPECT_EQ(count, 34u);
-    EXPECT_EQ(std::u16string_view(commands.back().Name), u"MatrixMultiplyIntegerToFloat");
+    auto command = commands.begin();
+    for (const MetacommandKind &kind : metacommandKinds())
+        if (kind.name) {
+            ASSERT_NE(command, commands.end());
+            EXPECT_EQ(std::u16string_view(command++->Name), kind.name);
+        }
+    EXPECT_EQ(command, commands.end());
 }
 
 } // namespace
