@@ -49,24 +49,22 @@ std::string outputPathFor(std::string_view input, std::string_view output) {
     return replaceExtension(joinPath(output, fileNameOf(input)), "o");
 }
 
-OutputFiles::OutputFiles(const std::vector<std::string> &inputs) {
-    for (const std::string &input : inputs)
-        if (std::optional<platform::RegularFile> file = platform::regularFile(tryToResolve(input)))
-            read_.insert(file->identity);
+void OutputFiles::protect(const std::string &path) {
+    if (std::optional<platform::RegularFile> file = platform::regularFile(tryToResolve(path)))
+        protected_.insert(file->identity);
 }
 
-void OutputFiles::finishPostponed(Log::LogContext &log) {
-    for (const Output &output : std::exchange(waiting_, {}))
-        finish(log, output);
+void OutputFiles::write(Log::LogContext &log, const std::string &path, const ObjectBytes &object) const {
+    if (isProtected(path) || !writeFile(path, object))
+        log.report(Log::ERR_FILE_CANNOT_CREATE(path));
 }
 
-void OutputFiles::finish(Log::LogContext &log, const Output &output) const {
-    const std::optional<platform::RegularFile> present = platform::regularFile(tryToResolve(output.path));
-    const bool isRead = present && read_.contains(present->identity);
-    if (!output.object) {
-        if (!isRead)
-            removeFile(output.path);
-    } else if (isRead || !writeFile(output.path, *output.object)) {
-        log.report(Log::ERR_FILE_CANNOT_CREATE(output.path));
-    }
+void OutputFiles::remove(const std::string &path) const {
+    if (!isProtected(path))
+        removeFile(path);
+}
+
+bool OutputFiles::isProtected(const std::string &path) const {
+    const std::optional<platform::RegularFile> file = platform::regularFile(tryToResolve(path));
+    return file && protected_.contains(file->identity);
 }

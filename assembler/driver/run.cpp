@@ -69,53 +69,42 @@ bool assembleSource(Log::LogContext &log, SourceReader &reader, ObjectFile &obje
     return true;
 }
 
-void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output, bool isLast,
+void assembleFile(Log::LogContext &runLog, const std::string &input, std::string_view output,
                   OutputFiles &outputs, const AsmPlatform &platform, const AsmOptions &options) {
     Log::LogContext log = runLog;
     log.resetCounts();
+    const std::string path = outputPathFor(input, output);
     ObjectBytes bytes;
     if (input == "-" || canOpenFile(normalizeSeparators(input))) {
         ObjectFile object;
         object.asmFileTable.addDebugFile(stripDotSlash(directoryOf(input)), fileNameOf(input));
-        SourceReader reader(log);
-        try {
-            if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
-                bytes = writeElfObject(log, object, input, platform, options);
-        } catch (...) { // the memory may be gone; what was done before stays
-            outputs.protect(reader.namedFiles());
-            outputs.finishPostponed(runLog);
-            throw;
-        }
-        reader.findFilesOf(reader.lines, options.includePaths);
-        // A wrong block or condition leaves out lines that were meant.
-        if (log.errorCount() != 0)
-            reader.findFilesOf(reader.linesToSearch, options.includePaths);
+        SourceReader reader(log, fileNameOf(path));
+        if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
+            bytes = writeElfObject(log, object, input, platform, options);
         outputs.protect(reader.namedFiles());
+        if (log.errorCount() != 0 && reader.namesOutput())
+            outputs.protect(path);
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));
     }
 
-    Output result{outputPathFor(input, output), std::nullopt};
     if (log.errorCount() == 0 || options.keepOutput)
-        result.object = std::move(bytes);
-    if (isLast) {
-        outputs.finishPostponed(runLog);
-        outputs.finish(log, result);
-    } else {
-        outputs.postpone(std::move(result));
-    }
+        outputs.write(log, path, bytes);
+    else
+        outputs.remove(path);
     if (log.errorCount() != 0 || log.warningCount() != 0)
         log.report(Log::INFO_FILE_ASSEMBLED(input, log.errorCount(), log.warningCount()));
     runLog.addCounts(log);
 }
 
 void assembleFiles(Log::LogContext &log, const AsmPlatform &platform, const AsmOptions &options) {
-    OutputFiles outputs(options.inputFiles);
+    OutputFiles outputs;
+    for (const std::string &input : options.inputFiles)
+        outputs.protect(input);
     for (size_t index = 0; index != options.inputFiles.size(); ++index) {
-        const bool isLast = index + 1 == options.inputFiles.size();
         const std::string_view output =
             options.outputFiles.empty() ? std::string_view() : options.outputFiles[index];
-        assembleFile(log, options.inputFiles[index], output, isLast, outputs, platform, options);
+        assembleFile(log, options.inputFiles[index], output, outputs, platform, options);
     }
     if (options.inputFiles.size() > 1 && (log.errorCount() != 0 || log.warningCount() != 0))
         log.report(Log::INFO_ASSEMBLED_FILES_WITH_ERRORS(options.inputFiles.size(), log.errorCount(),

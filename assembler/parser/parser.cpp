@@ -36,13 +36,8 @@ void Parser::reset() {
 
 void Parser::run() {
     LineList &lines = reader_.lines;
-    while (!lines.empty() && !reader_.limits.isSpent()) {
-        const SourceLine line = lines.takeFront();
-        const int32_t errors = log_.errorCount();
-        parseLine(line);
-        if (log_.errorCount() != errors) // the name of a file in it may come from a macro
-            reader_.linesToSearch.append(line);
-    }
+    while (!lines.empty() && !reader_.limits.isSpent())
+        parseLine(lines.takeFront());
     if (reader_.limits.isSpent())
         return;
     commitLineRow();

@@ -1,50 +1,26 @@
 #include "assembler/reader/source_reader.h"
 
 #include "assembler/reader/line_scanner.h"
+#include "assembler/text/character_block.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
-#include <algorithm>
-
 namespace {
 
-// So much of a text that can't be read on is searched for names of files. Nobody writes longer ones by hand.
-constexpr size_t MostHidden = 16 << 20;
-
-// What stands behind ".incbin" or ".include", wherever that is and even if it is misspelt.
-std::string_view afterInclude(std::string_view line) {
-    for (const std::string_view word : {"INCB", "INCL"})
-        if (const auto found = std::ranges::search(line, word, {}, toUpper); !found.empty())
-            return {found.end(), line.end()};
-    return {};
-}
-
-bool isQuote(char character) {
-    return character == '"';
-}
-
-// A wrong name may have any marks around it, also quotes that aren't ASCII.
-bool endsWord(char character) {
-    constexpr CharacterSet marks("\",;'()<>");
-    const uint8_t code = static_cast<uint8_t>(character);
-    return code <= ' ' || code >= 0x80 || marks.contains(character);
-}
-
-void cut(std::string_view text, bool (*isMark)(char), std::vector<std::string_view> &parts) {
-    for (auto begin = text.begin(); begin != text.end();) {
-        const auto end = std::find_if(begin, text.end(), isMark);
-        if (end != begin)
-            parts.emplace_back(begin, end);
-        begin = std::find_if_not(end, text.end(), isMark);
+// Whether the text names the file. Few places have its first and its last character so far apart, and each
+// source is searched whole.
+bool isNamedIn(std::string_view text, std::string_view file) {
+    constexpr size_t step = sizeof(CharacterBlock);
+    const size_t toLast = file.size() - 1;
+    size_t position = 0;
+    for (; position + toLast + step <= text.size(); position += step) {
+        const char *const from = text.data() + position;
+        const CharacterBlock likely =
+            (loadBlock(from) == file.front()) & (loadBlock(from + toLast) == file.back());
+        if (isAnySet(likely) && text.substr(position, toLast + step).find(file) != std::string_view::npos)
+            return true;
     }
-}
-
-// The names that a wrong operand may mean. Between quotes they can have blanks.
-std::vector<std::string_view> likelyNames(std::string_view operand) {
-    std::vector<std::string_view> names;
-    cut(operand, isQuote, names);
-    cut(operand, endsWord, names);
-    return names;
+    return text.substr(position).find(file) != std::string_view::npos;
 }
 
 } // namespace
@@ -103,39 +79,16 @@ std::optional<std::string> SourceReader::find(std::string_view name,
                                               InternedString includingFile) {
     std::optional<std::string> path = findIncludeFile(name, includeFolders, includingFile);
     if (path)
-        keepSafe(*path);
-    else
-        findLikely(name, includeFolders, includingFile);
+        if (std::optional<platform::RegularFile> regular = platform::regularFile(*path))
+            namedFiles_.insert(regular->identity);
     return path;
-}
-
-void SourceReader::findFilesOf(const LineList &rest, const std::vector<std::string> &includeFolders) {
-    for (const SourceLine &line : rest)
-        findLikely(afterInclude(line.text()), includeFolders, line.file());
-}
-
-void SourceReader::findLikely(std::string_view operand, const std::vector<std::string> &includeFolders,
-                              InternedString includingFile) {
-    for (const std::string_view name : likelyNames(operand)) {
-        if (ExpansionLimits::fileCost(name) > searchRoom_)
-            return;
-        searchRoom_ -= ExpansionLimits::fileCost(name);
-        if (std::optional<std::string> path =
-                findIncludeFile(name, includeFolders, includingFile, isExistingFile))
-            keepSafe(*path);
-    }
-}
-
-void SourceReader::keepSafe(const std::string &path) {
-    if (std::optional<platform::RegularFile> regular = platform::regularFile(path))
-        namedFiles_.insert(regular->identity);
 }
 
 std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString file, Nesting nesting,
                                                 LineList &to, const SourceLocation *countedFor) {
     LineScanner scanner;
-    std::string comment; // the text it hides if it has no end
     for (std::string_view raw; !(raw = text.readLines()).empty();) {
+        searchOutput(raw);
         LineRun run{.file = file, .line = scanner.lineCount() + 1, .nesting = nesting};
         char *const begin = texts.reserve(raw.size() + LineScanner::OutputSlack);
         char *end = begin;
@@ -149,7 +102,6 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
         run.begin = begin;
         run.end = end;
         to.append(run, scanner.lineCount() + 1);
-        linesToSearch.append(run, scanner.lineCount() + 1);
         if (!rest.empty()) {
             SourceLocation location{file, scanner.lineCount() + 1};
             const uint8_t bad = rest.front();
@@ -158,13 +110,9 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
             else
                 log_.report(Log::ERR_INVALID_NONPRINT(location, bad));
             if (countedFor == nullptr)
-                keepHidden(raw.substr(raw.find_last_of("\r\n", raw.size() - rest.size()) + 1), text, file);
+                searchRest(text);
             return std::nullopt;
         }
-        if (!scanner.isInsideComment())
-            comment.clear();
-        else if (comment.size() < MostHidden)
-            comment += raw.substr(0, MostHidden);
     }
     if (text.hasEndlessLine()) {
         if (countedFor == nullptr || limits.allow(RawText::LongestLine, *countedFor))
@@ -175,16 +123,19 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
     // Every file closes its own comments.
     if (!text.hasFailed() && scanner.isInsideComment()) {
         log_.report(Log::ERR_MULTILINE_COMMENT_UNENDED());
-        if (countedFor == nullptr)
-            keepHidden(comment, text, file);
         return std::nullopt;
     }
     return scanner.lineCount();
 }
 
-void SourceReader::keepHidden(std::string_view raw, RawText &text, InternedString file) {
-    std::string hidden;
-    for (; !raw.empty() && hidden.size() < MostHidden; raw = text.readLines())
-        hidden += raw.substr(0, MostHidden);
-    linesToSearch.append({texts.addLine(hidden), 0, file});
+void SourceReader::searchOutput(std::string_view text) {
+    namesOutput_ = namesOutput_ || (!outputName_.empty() && isNamedIn(text, outputName_));
+}
+
+void SourceReader::searchRest(RawText &text) {
+    size_t searched = 0;
+    for (std::string_view raw; !namesOutput_ && !(raw = text.readLines()).empty(); searched += raw.size()) {
+        searchOutput(raw);
+        namesOutput_ |= searched > RawText::LongestLine;
+    }
 }

@@ -19,7 +19,9 @@
 
 class SourceReader {
 public:
-    explicit SourceReader(Log::LogContext &log) : limits(log), log_(log) {}
+    // The source's output has this name, without a folder.
+    explicit SourceReader(Log::LogContext &log, std::string_view outputName = {})
+        : limits(log), log_(log), outputName_(outputName) {}
 
     // These read the main source, a file or a text without a name. False if there is nothing to assemble:
     // what is wrong has been reported.
@@ -34,9 +36,6 @@ public:
     // file from now on, even if the line is wrong.
     std::optional<std::string> find(std::string_view name, const std::vector<std::string> &includeFolders,
                                     InternedString includingFile);
-    // The same for lines that aren't carried out because the source breaks off or is wrong. What is wrong may
-    // be their own syntax, so every word behind the directive counts.
-    void findFilesOf(const LineList &rest, const std::vector<std::string> &includeFolders);
 
     // Every file that the source reads is opened here; "-" is the standard input.
     struct OpenedFile {
@@ -48,10 +47,11 @@ public:
     OpenedFile open(const std::string &name);
     // The regular files among those that were opened or found.
     const std::set<platform::FileIdentity> &namedFiles() const { return namedFiles_; }
+    // Whether the output's name stands anywhere in what was read, also in a comment. In a wrong source that
+    // may be a file to read, in a line that is wrong itself or wasn't reached.
+    bool namesOutput() const { return namesOutput_; }
 
     LineList lines;
-    // Those of all files as they were read, and wrong ones as the parser got them; nobody takes any away.
-    LineList linesToSearch;
     TextStore texts;
     StringPool names;
     ExpansionLimits limits;
@@ -61,16 +61,13 @@ private:
     // is no error.
     std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to,
                                       const SourceLocation *countedFor = nullptr);
-    // Keeps text that can't be taken apart, with what follows it, to be searched.
-    void keepHidden(std::string_view raw, RawText &text, InternedString file);
-
-    // Keeps what a wrong operand names from being written to.
-    void findLikely(std::string_view operand, const std::vector<std::string> &includeFolders,
-                    InternedString includingFile);
-    void keepSafe(const std::string &path);
+    void searchOutput(std::string_view text);
+    // The same for what follows a text that can't be taken apart. If that is too long, it may have any name.
+    void searchRest(RawText &text);
 
     Log::LogContext &log_;
     std::set<platform::FileIdentity> openedFiles_;
-    std::set<platform::FileIdentity> namedFiles_;   // these and others
-    uint64_t searchRoom_ = ExpansionLimits::Budget; // for the last; the source's own may be spent
+    std::set<platform::FileIdentity> namedFiles_; // these and others
+    const std::string_view outputName_;
+    bool namesOutput_ = false;
 };

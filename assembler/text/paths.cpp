@@ -1,7 +1,6 @@
 #include "assembler/text/paths.h"
 
 #include "assembler/text/tokens.h"
-#include "platform/file.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -103,25 +102,20 @@ bool canOpenFile(std::string_view path) try {
     return false;
 }
 
-bool isExistingFile(std::string_view path) {
-    return platform::regularFile(nativePath(path)).has_value();
-}
-
 std::optional<std::string> findIncludeFile(std::string_view name,
                                            const std::vector<std::string> &includeFolders,
-                                           std::string_view includingFile,
-                                           bool (*accepts)(std::string_view path)) {
+                                           std::string_view includingFile) {
     name = unquote(trim(name));
     const bool isInRoot = includingFile.find_last_of(separators) == 0;
     std::string candidate = normalizeSeparators(joinPath(isInRoot ? "/" : directoryOf(includingFile), name));
-    if (accepts(candidate))
+    if (canOpenFile(candidate))
         return candidate;
     for (const std::string &folder : includeFolders) {
         candidate = normalizeSeparators(joinPath(folder, name));
-        if (accepts(candidate))
+        if (canOpenFile(candidate))
             return candidate;
     }
-    if (std::filesystem::path(name).is_absolute() && accepts(name))
+    if (std::filesystem::path(name).is_absolute() && canOpenFile(name))
         return normalizeSeparators(name);
     return std::nullopt;
 }

@@ -27,11 +27,8 @@ std::string getCurrentDirectory();
 
 // Whether there is such a file, and it may be read. A folder is no file.
 bool canOpenFile(std::string_view path);
-// The same, whether it may be read or not.
-bool isExistingFile(std::string_view path);
 // Looks beside the including file first, then in the include folders, then for the name itself if it is
 // absolute. The name may stand in double quotes.
 std::optional<std::string> findIncludeFile(std::string_view name,
                                            const std::vector<std::string> &includeFolders,
-                                           std::string_view includingFile,
-                                           bool (*accepts)(std::string_view path) = canOpenFile);
+                                           std::string_view includingFile);

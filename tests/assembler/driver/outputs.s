@@ -8,18 +8,23 @@ RUN: echo .byte 1 >> b.s && orvaAsm --cv 6540xx a.s b.s -o:out/first.o -o:out/se
 RUN: cmp out/first.o a.o && orvaAsm --cv 6540xx b.s && cmp out/second.o b.o && not cmp a.o b.o && cp a.s b.s
 RUN: orvaAsm --cv 6540xx - < a.s && test -s ./-.o
 
+Each is written when its source is done, so the next source can read it.
+RUN: mkdir next && cp a.s next && cd next && printf '.data\nx:\n.incbin "a.o"' > b.s
+RUN: orvaAsm --cv 6540xx a.s b.s && cp b.o first.o && orvaAsm --cv 6540xx a.s b.s && cmp b.o first.o
+RUN: not orvaAsm --cv 6540xx a.s b.s a.s 2>&1 | FileCheck %s --check-prefix=AGAIN && cd ..
+AGAIN: ERROR: Cannot create the <a.o> file
+
 An input is neither written over nor deleted.
 RUN: not orvaAsm --cv 6540xx a.s -o ./a.s 2>&1 | FileCheck %s --check-prefix=SAME
 SAME: ERROR: Cannot create the <./a.s> file
 RUN: not orvaAsm --cv 6540xx in.o
 RUN: not orvaAsm --cv 6540xx a.s "-o:in.o" in.o "-o:b.o"
-RUN: cp a.s new.s && not orvaAsm --cv 6540xx new.s new.o && not test -e new.o
 RUN: ln a.s link.o
 RUN: not orvaAsm --cv 6540xx a.s -o link.o
 RUN: echo bogus >> in.o && not orvaAsm --cv 6540xx in.o
 RUN: cmp a.s %s && cmp b.s %s && grep -q bogus in.o
 
-Neither is any other file that the run reads, by whatever name and for whichever input.
+Neither is any other file that has been read, by whatever name and for whichever input.
 RUN: mkdir reads && cp a.s reads && cd reads && echo '.incbin "blob.o"' >> a.s && echo '.include "x.inc"' > b.s
 RUN: cp b.s c.s && echo bogus >> c.s
 RUN: cp a.s blob.s && echo blob > blob.o && echo .code .text > x.inc && ln -s x.inc y.o && ln x.inc z.o && cp -r . ../copy
@@ -31,10 +36,10 @@ RUN: not orvaAsm --cv 6540xx b.s -o y.o
 RUN: not orvaAsm --cv 6540xx b.s -o ../reads/z.o
 RUN: not orvaAsm --cv 6540xx - -o a.s < a.s
 RUN: not orvaAsm --cv 6540xx - -o /dev/stdin < a.s
-RUN: not orvaAsm --cv 6540xx a.s b.s -o:x.inc -o:b.o && rm b.o
+RUN: not orvaAsm --cv 6540xx b.s a.s -o:b.o -o:x.inc && rm b.o
 RUN: diff -r . ../copy && cd ..
 
-Nor one that a line only names, because the line is wrong or the source breaks off.
+Nor one that a wrong source only names, in whichever line.
 RUN: mkdir names && cd names && echo blob > d.o && chmod 0 d.o && echo .data > d.s
 RUN: echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo x: >> d.s && echo '.incbin "d.o", 16' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
@@ -42,14 +47,17 @@ RUN: echo '.include "d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo '.incbin "d.o" /*' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '.if N\n.incbin "d.o"\n.endif' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '.rept 2\n.incbin "d.o"\n.endr' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
-RUN: echo .abort > d.s && echo '.incbin "d.o"' >> d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo 'x: .incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo '.incbin d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo '.INCBIN (16, "d.o")' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo '.incbin “d.o”' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf 'é\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '/*\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
-RUN: printf '.macro m f\nx: .incbin "\\f.o"\n.endm\nm d' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
+RUN: printf '.macro m f\nx: .incbin "\\f"\n.endm\nm d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: not orvaAsm --cv 6540xx --keepOutput d.s && cat d.s | not orvaAsm --cv 6540xx - -o d.o && grep -q blob d.o
+An included file may break off long before.
+RUN: (echo é && seq 99999 && echo '.incbin "d.o"') > d.inc && echo '.include "d.inc"' > d.s
+RUN: not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
 
 An object that can't be written whole is gone; a device stays.
 RUN: not orvaAsm --cv 6540xx a.s -o /dev/full 2>&1 | FileCheck %s --check-prefix=FULL
@@ -58,7 +66,7 @@ RUN: not orvaAsm --cv 6540xx in.o -o /dev/null
 RUN: test -c /dev/full && test -c /dev/null
 
 A source with errors takes the last object with it, unless that is to be kept.
-RUN: echo 'bogus // .incbin "bad.o"' > bad.s && echo old > bad.o
+RUN: echo bogus > bad.s && echo old > bad.o
 RUN: not orvaAsm --cv 6540xx --keepOutput bad.s && head -c 4 bad.o | grep -q ELF
 RUN: not orvaAsm --cv 6540xx bad.s && not test -e bad.o
 
