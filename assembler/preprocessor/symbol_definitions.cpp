@@ -37,7 +37,8 @@ void SymbolDefinitions::add(std::string_view name, std::string_view value) {
         definitions_[definition.older].younger = index;
     }
     lengths_[firstByte(token)] |= lengthBit(token);
-    holdsDelimiters_ |= token.size() != name.size();
+    if (token.size() != name.size())
+        longerNames_.insert(token);
 }
 
 bool SymbolDefinitions::remove(std::string_view name) {
@@ -78,9 +79,7 @@ std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view t
         text = result;
     };
     Index index = byFirstToken_.empty() ? None : findFirstUsed(text, 0, effort);
-    if (index != None && !holdsDelimiters_) {
-        buffer.clear();
-        replaceTokens(text, buffer, effort);
+    if (index != None && replaceTokens(text, buffer, effort)) {
         take(buffer);
         index = None;
     }
@@ -136,31 +135,36 @@ SymbolDefinitions::Index SymbolDefinitions::findFirstUsed(std::string_view text,
     return found;
 }
 
-void SymbolDefinitions::replaceTokens(std::string_view text, std::string &result, Effort &effort) const {
+bool SymbolDefinitions::replaceTokens(std::string_view text, std::string &result, Effort &effort) const {
     constexpr uint64_t stepCost = 16;
     struct Rest {
         std::string_view text;
         Index from; // older definitions have been applied to it
     };
     std::vector<Rest> rests = {{text, 0}};
+    result.clear();
     while (!rests.empty()) {
         Rest &rest = rests.back();
         const size_t end = tokenEnd(rest.text, 0);
         const std::string_view token = rest.text.substr(0, end);
-        const Index index = mayHold(token) ? findIndex(token, rest.from, effort) : None;
+        const bool isLikely = mayHold(token);
+        if (isLikely && longerNames_.contains(token))
+            return false;
+        const Index index = isLikely ? findIndex(token, rest.from, effort) : None;
         const size_t done = index == None ? std::min(end + 1, rest.text.size()) : end;
         if (index == None)
             result += rest.text.substr(0, done);
         else if (rest.from != 0) // it is a value, and no part of the text itself
             effort.spent += stepCost;
         if (result.size() + effort.spent > text.size() + effort.limit)
-            return;
+            break;
         rest.text.remove_prefix(done);
         if (rest.text.empty())
             rests.pop_back();
         if (index != None)
             rests.push_back({definitions_[index].value, index + 1});
     }
+    return true;
 }
 
 bool SymbolDefinitions::standsAt(std::string_view text, size_t position, std::string_view name) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 // Names and values are views: their text must outlive the definitions.
@@ -54,8 +55,9 @@ private:
     bool mayHold(std::string_view token) const;
     // The oldest definition from the given one on whose name stands in the text.
     Index findFirstUsed(std::string_view text, Index from, Effort &effort) const;
-    // Replaces all names in one pass. That takes names without delimiters, which are tokens of the text.
-    void replaceTokens(std::string_view text, std::string &result, Effort &effort) const;
+    // Replaces all names in one pass. That takes names without delimiters, which are tokens of the text;
+    // false if another one may stand in it.
+    bool replaceTokens(std::string_view text, std::string &result, Effort &effort) const;
     static bool standsAt(std::string_view text, size_t position, std::string_view name);
     static void replace(const Definition &definition, std::string_view text, std::string &result,
                         const Effort &effort);
@@ -68,5 +70,6 @@ private:
     // Lengths of the first tokens by their first character: most tokens of a source are seen here to be no
     // name.
     uint64_t lengths_[256] = {};
-    bool holdsDelimiters_ = false; // some name does
+    // The first tokens of names that hold delimiters, as in ".set X, 5", also of those removed.
+    std::unordered_set<std::string_view> longerNames_;
 };

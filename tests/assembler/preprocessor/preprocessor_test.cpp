@@ -311,6 +311,20 @@ TEST(Preprocessor, SpentBudget) {
     }
 }
 
+// A comma behind a symbol's name makes no difference to the others.
+TEST(Preprocessor, ManySymbolsInALine) {
+    std::string source = ".set X, 5\n", names, values;
+    for (int index = 100; index < 400; ++index) {
+        const std::string number = std::to_string(index);
+        source.append(".set N" + number + " " + number + "\n");
+        names.append(" N" + number);
+        values.append(" " + number);
+    }
+    const Result result = preprocess(source + ".word" + names + "\nX, N100", {}, nullptr, 10'000);
+    EXPECT_EQ(result.lines, "302:.word" + values + "\n303:5 100\n");
+    EXPECT_EQ(result.messages, "");
+}
+
 TEST(Preprocessor, ManyDefinitionsOfOneName) {
     AsmOptions options;
     options.definitions.assign(2000, {"A", "A"});
