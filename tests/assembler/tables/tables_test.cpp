@@ -10,16 +10,6 @@
 
 using namespace tables;
 
-TEST(Forms, EveryPlatformHasItsOwn) {
-    const std::pair<FormTableId, size_t> counts[] = {
-        {FormTableId::Kalmira2, 1496},    {FormTableId::KT7x8x, 2567},   {FormTableId::CV6130xx, 2567},
-        {FormTableId::CV6130xx_nn, 1179}, {FormTableId::CV6470xx, 2628}, {FormTableId::CV6470xx_nn, 1207},
-        {FormTableId::CV8120xx, 2667},    {FormTableId::CV9240xx, 2669},
-    };
-    for (auto [table, count] : counts)
-        EXPECT_EQ(forms(table).size(), count) << int(table);
-}
-
 TEST(Forms, OfOneMnemonicAreInTheOrderOfTrying) {
     std::span<const InstructionForm> found = findForms(FormTableId::CV8120xx, "BRU.SWP");
     ASSERT_EQ(found.size(), 2u);
@@ -74,13 +64,18 @@ TEST(Forms, OfChipsWithoutVectorUnitNameNoVectorRegister) {
         }
 }
 
-TEST(Timings, EveryChipHasItsOwn) {
-    const std::pair<TimingTableId, size_t> counts[] = {
-        {TimingTableId::KT7xxx, 1460},   {TimingTableId::KT7x8x, 2672},   {TimingTableId::CV6470xx, 2714},
-        {TimingTableId::CV8120xx, 2837}, {TimingTableId::CV9240xx, 2839},
+// The older chips have instructions without any.
+TEST(Timings, OfTheNewestChipsAreComplete) {
+    const std::pair<FormTableId, TimingTableId> chips[] = {
+        {FormTableId::CV8120xx, TimingTableId::CV8120xx},
+        {FormTableId::CV9240xx, TimingTableId::CV9240xx},
     };
-    for (auto [table, count] : counts)
-        EXPECT_EQ(analyzerEntries(table).size(), count) << int(table);
+    for (auto [table, timings] : chips) {
+        for (InstructionForm form : forms(table))
+            EXPECT_FALSE(findAnalyzerEntries(timings, form.mnemonic()).empty()) << form.mnemonic();
+        for (AnalyzerEntry entry : analyzerEntries(timings))
+            EXPECT_TRUE(hasMnemonic(table, entry.mnemonic())) << entry.mnemonic();
+    }
 }
 
 TEST(Timings, AreFoundFromTheShortestFormat) {
