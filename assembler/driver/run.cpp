@@ -81,8 +81,8 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
         SourceReader reader(log, fileNameOf(path));
         if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
             bytes = writeElfObject(log, object, input, platform, options);
-        outputs.protect(reader.namedFiles());
-        if (log.errorCount() != 0 && reader.namesOutput())
+        outputs.protect(reader.openedFiles());
+        if (log.errorCount() != 0 && reader.mayNameOutput())
             outputs.protect(path);
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));

@@ -1,6 +1,7 @@
 // Directives that write texts, repeated values and whole files.
 #include "assembler/object/bytes.h"
 #include "assembler/parser/parser.h"
+#include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
@@ -140,7 +141,9 @@ void Parser::directiveIncbin(std::string_view operands, const SourceLine &line) 
     SourceLocation location = line.location();
     if (operands.empty())
         return log_.report(Log::ERR_INVALID_INCBIN_SYNTAX(location));
-    const std::optional<std::string> path = reader_.find(operands, options_.includePaths, line.file());
+    // Opened even if the line is wrong, so that no object is written over the file.
+    const std::optional<std::string> path = findIncludeFile(operands, options_.includePaths, line.file());
+    auto [file, isCounted] = path ? reader_.open(*path) : SourceReader::OpenedFile{};
     if (section_.kind == DataSection && object_.dataLabelCount == 0) {
         if (reader_.limits.allowData(ExpansionLimits::fileCost(operands), location))
             log_.report(Log::ERR_INVALID_NAME_INCBIN(location));
@@ -152,7 +155,6 @@ void Parser::directiveIncbin(std::string_view operands, const SourceLine &line) 
 
     if (reader_.limits.isSpent())
         return;
-    auto [file, isCounted] = path ? reader_.open(*path) : SourceReader::OpenedFile{};
     if (isCounted && !reader_.limits.allowData(ExpansionLimits::fileCost(operands), location))
         return;
     if (!file.isOpen())

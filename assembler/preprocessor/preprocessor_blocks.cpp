@@ -29,7 +29,7 @@ void Preprocessor::include(const SourceLine &line) {
     Nesting nesting = nesting_;
     if (limits().isSpent() || !limits().allowInclude(nesting.includes + 1, location))
         return;
-    std::optional<std::string> path = reader_.find(name, options_.includePaths, line.file());
+    std::optional<std::string> path = findIncludeFile(name, options_.includePaths, line.file());
     if (!path) {
         log_.report(Log::ERR_FILEERR_FILE_NOT_FOUND(location, name));
         limits().allow(ExpansionLimits::fileCost(name), location);

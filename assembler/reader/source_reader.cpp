@@ -1,29 +1,8 @@
 #include "assembler/reader/source_reader.h"
 
 #include "assembler/reader/line_scanner.h"
-#include "assembler/text/character_block.h"
 #include "assembler/text/paths.h"
 #include "assembler/text/tokens.h"
-
-namespace {
-
-// Whether the text names the file. Few places have its first and its last character so far apart, and each
-// source is searched whole.
-bool isNamedIn(std::string_view text, std::string_view file) {
-    constexpr size_t step = sizeof(CharacterBlock);
-    const size_t toLast = file.size() - 1;
-    size_t position = 0;
-    for (; position + toLast + step <= text.size(); position += step) {
-        const char *const from = text.data() + position;
-        const CharacterBlock likely =
-            (loadBlock(from) == file.front()) & (loadBlock(from + toLast) == file.back());
-        if (isAnySet(likely) && text.substr(position, toLast + step).find(file) != std::string_view::npos)
-            return true;
-    }
-    return text.substr(position).find(file) != std::string_view::npos;
-}
-
-} // namespace
 
 bool SourceReader::openFile(std::string_view name) {
     InternedString file = names.internString(name);
@@ -68,20 +47,9 @@ SourceReader::OpenedFile SourceReader::open(const std::string &name) {
                                   : platform::InputFile(resolvePath(name))};
     if (opened.file.isOpen())
         if (std::optional<platform::RegularFile> regular = opened.file.regularFile()) {
-            namedFiles_.insert(regular->identity);
             opened.isCounted = !openedFiles_.insert(regular->identity).second || regular->size == 0;
         }
     return opened;
-}
-
-std::optional<std::string> SourceReader::find(std::string_view name,
-                                              const std::vector<std::string> &includeFolders,
-                                              InternedString includingFile) {
-    std::optional<std::string> path = findIncludeFile(name, includeFolders, includingFile);
-    if (path)
-        if (std::optional<platform::RegularFile> regular = platform::regularFile(*path))
-            namedFiles_.insert(regular->identity);
-    return path;
 }
 
 std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString file, Nesting nesting,
@@ -115,6 +83,7 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
         }
     }
     if (text.hasEndlessLine()) {
+        mayNameOutput_ = true;
         if (countedFor == nullptr || limits.allow(RawText::LongestLine, *countedFor))
             log_.report(Log::ERR_FILEERR_GENERAL_STRING({file, scanner.lineCount() + 1},
                                                         "The line is longer than 256 MiB"));
@@ -129,13 +98,13 @@ std::optional<uint32_t> SourceReader::readLines(RawText &text, InternedString fi
 }
 
 void SourceReader::searchOutput(std::string_view text) {
-    namesOutput_ = namesOutput_ || (!outputName_.empty() && isNamedIn(text, outputName_));
+    mayNameOutput_ = mayNameOutput_ || text.find(outputName_) != std::string_view::npos;
 }
 
 void SourceReader::searchRest(RawText &text) {
     size_t searched = 0;
-    for (std::string_view raw; !namesOutput_ && !(raw = text.readLines()).empty(); searched += raw.size()) {
+    for (std::string_view raw; !mayNameOutput_ && !(raw = text.readLines()).empty(); searched += raw.size()) {
         searchOutput(raw);
-        namesOutput_ |= searched > RawText::LongestLine;
+        mayNameOutput_ |= searched > RawText::LongestLine;
     }
 }

@@ -32,11 +32,6 @@ public:
     // asks for it.
     LineList readIncluded(std::string_view name, Nesting nesting, const SourceLocation &location);
 
-    // The path of a file that a line of the source names, if it can be read. Nothing may be written to the
-    // file from now on, even if the line is wrong.
-    std::optional<std::string> find(std::string_view name, const std::vector<std::string> &includeFolders,
-                                    InternedString includingFile);
-
     // Every file that the source reads is opened here; "-" is the standard input.
     struct OpenedFile {
         platform::InputFile file; // isn't open if the file can't be
@@ -45,11 +40,11 @@ public:
         bool isCounted = true;
     };
     OpenedFile open(const std::string &name);
-    // The regular files among those that were opened or found.
-    const std::set<platform::FileIdentity> &namedFiles() const { return namedFiles_; }
-    // Whether the output's name stands anywhere in what was read, also in a comment. In a wrong source that
-    // may be a file to read, in a line that is wrong itself or wasn't reached.
-    bool namesOutput() const { return namesOutput_; }
+    // The regular ones among them.
+    const std::set<platform::FileIdentity> &openedFiles() const { return openedFiles_; }
+    // Whether the output's name stands in the text that was read, or may stand in what can't be. In a wrong
+    // source that may be a file to read, in a line that is wrong itself or wasn't reached.
+    bool mayNameOutput() const { return mayNameOutput_; }
 
     LineList lines;
     TextStore texts;
@@ -62,12 +57,11 @@ private:
     std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to,
                                       const SourceLocation *countedFor = nullptr);
     void searchOutput(std::string_view text);
-    // The same for what follows a text that can't be taken apart. If that is too long, it may have any name.
+    // The same for what follows a character that ends the source.
     void searchRest(RawText &text);
 
     Log::LogContext &log_;
     std::set<platform::FileIdentity> openedFiles_;
-    std::set<platform::FileIdentity> namedFiles_; // these and others
     const std::string_view outputName_;
-    bool namesOutput_ = false;
+    bool mayNameOutput_ = false;
 };

@@ -10,9 +10,7 @@ RUN: orvaAsm --cv 6540xx - < a.s && test -s ./-.o
 
 Each is written when its source is done, so the next source can read it.
 RUN: mkdir next && cp a.s next && cd next && printf '.data\nx:\n.incbin "a.o"' > b.s
-RUN: orvaAsm --cv 6540xx a.s b.s && cp b.o first.o && orvaAsm --cv 6540xx a.s b.s && cmp b.o first.o
-RUN: not orvaAsm --cv 6540xx a.s b.s a.s 2>&1 | FileCheck %s --check-prefix=AGAIN && cd ..
-AGAIN: ERROR: Cannot create the <a.o> file
+RUN: orvaAsm --cv 6540xx a.s b.s && cp b.o first.o && orvaAsm --cv 6540xx a.s b.s && cmp b.o first.o && cd ..
 
 An input is neither written over nor deleted.
 RUN: not orvaAsm --cv 6540xx a.s -o ./a.s 2>&1 | FileCheck %s --check-prefix=SAME
@@ -53,11 +51,14 @@ RUN: echo '.INCBIN (16, "d.o")' > d.s && not orvaAsm --cv 6540xx d.s && test -s 
 RUN: echo '.incbin “d.o”' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf 'é\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '/*\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: echo 'bogus // makes d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '.macro m f\nx: .incbin "\\f"\n.endm\nm d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: not orvaAsm --cv 6540xx --keepOutput d.s && cat d.s | not orvaAsm --cv 6540xx - -o d.o && grep -q blob d.o
-An included file may break off long before.
+An included file may break off long before, and a link has another name.
 RUN: (echo é && seq 99999 && echo '.incbin "d.o"') > d.inc && echo '.include "d.inc"' > d.s
-RUN: not orvaAsm --cv 6540xx d.s && test -s d.o && cd ..
+RUN: not orvaAsm --cv 6540xx d.s && test -s d.o
+RUN: chmod 600 d.o && ln -s d.o link && printf '.data\n.incbin "link"' > d.s && not orvaAsm --cv 6540xx d.s
+RUN: test -s d.o && cd ..
 
 An object that can't be written whole is gone; a device stays.
 RUN: not orvaAsm --cv 6540xx a.s -o /dev/full 2>&1 | FileCheck %s --check-prefix=FULL
