@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr uint64_t StepCost = 16; // of Effort
+
 size_t tokenEnd(std::string_view text, size_t position) {
     while (position < text.size() && !isTokenDelimiter(text[position]))
         ++position;
@@ -15,8 +17,6 @@ size_t tokenEnd(std::string_view text, size_t position) {
 std::string_view firstTokenOf(std::string_view name) {
     return name.substr(0, tokenEnd(name, 0));
 }
-
-constexpr uint64_t StepCost = 16;
 
 uint64_t lengthBit(std::string_view token) {
     return uint64_t{1} << std::min<size_t>(token.size(), 63);
@@ -77,16 +77,19 @@ std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view t
     findLikely(text, 0, likely, effort);
     std::string result;
     const size_t ownWords = text.size() / 2 + 1;
-    for (size_t passes = 1; !likely.empty() && !effort.isTooMuch(); ++passes) {
-        const Definition &definition = *likely.begin()->second;
+    for (size_t passes = 1; !likely.empty(); ++passes) {
+        const auto [name, number, value] = *likely.begin()->second;
         likely.erase(likely.begin());
-        replace(text, definition.name, definition.value, text.size() + effort.limit - effort.spent, result);
-        effort.spent += std::max(result.size(), text.size()) - text.size() + text.size() / 256;
-        if (passes > ownWords)
-            effort.spent += StepCost;
+        // The search goes through all of the text, and may compare the whole name at each place. More passes
+        // than the text has words come from values.
+        effort.spent += text.size() * (16 + name.size()) / 4096 + (passes > ownWords ? StepCost : 0);
+        if (effort.isTooMuch())
+            return std::nullopt;
+        replace(text, name, value, text.size() + effort.limit - effort.spent, result);
+        effort.spent += std::max(result.size(), text.size()) - text.size();
         buffer.swap(result);
         text = buffer;
-        findLikely(definition.value, definition.number + 1, likely, effort);
+        findLikely(value, number + 1, likely, effort);
     }
     return effort.isTooMuch() ? std::nullopt : std::optional(text);
 }

@@ -22,7 +22,8 @@ public:
     // The value of the oldest definition of the name.
     std::optional<std::string_view> find(std::string_view name) const;
 
-    // What a replacement costs beyond going through its text once for each of its own words, roughly in bytes that it writes.
+    // What a replacement costs, roughly in bytes that it writes. Going through a short text once for each of
+    // its words is free.
     struct Effort {
         uint64_t limit;
         uint64_t spent = 0;

@@ -311,7 +311,7 @@ TEST(Preprocessor, SpentBudget) {
     }
 }
 
-// A comma behind a symbol's name makes no difference to the others.
+// The words of a line's own text take next to nothing from the budget, however many are symbols.
 TEST(Preprocessor, ManySymbolsInALine) {
     std::string source = ".set X, 5\n", names, values;
     for (int index = 100; index < 400; ++index) {
