@@ -46,9 +46,8 @@ SourceReader::OpenedFile SourceReader::open(const std::string &name) {
     OpenedFile opened{name == "-" ? platform::InputFile::standardInput()
                                   : platform::InputFile(resolvePath(name))};
     if (opened.file.isOpen())
-        if (std::optional<platform::RegularFile> regular = opened.file.regularFile()) {
+        if (std::optional<platform::RegularFile> regular = opened.file.regularFile())
             opened.isCounted = !openedFiles_.insert(regular->identity).second || regular->size == 0;
-        }
     return opened;
 }
 

@@ -57,7 +57,7 @@ private:
     std::optional<uint32_t> readLines(RawText &text, InternedString file, Nesting nesting, LineList &to,
                                       const SourceLocation *countedFor = nullptr);
     void searchOutput(std::string_view text);
-    // The same for what follows a character that ends the source.
+    // The same for what follows a character that ends the source. Too much to search may hold any name.
     void searchRest(RawText &text);
 
     Log::LogContext &log_;

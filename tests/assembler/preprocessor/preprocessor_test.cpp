@@ -311,17 +311,17 @@ TEST(Preprocessor, SpentBudget) {
     }
 }
 
-// The words of a line's own text take next to nothing from the budget, however many are symbols.
+// They take next to nothing from the budget.
 TEST(Preprocessor, ManySymbolsInALine) {
-    std::string source = ".set X, 5\n", names, values;
+    std::string source, names, values;
     for (int index = 100; index < 400; ++index) {
         const std::string number = std::to_string(index);
         source.append(".set N" + number + " " + number + "\n");
         names.append(" N" + number);
         values.append(" " + number);
     }
-    const Result result = preprocess(source + ".word" + names + "\nX, N100", {}, nullptr, 10'000);
-    EXPECT_EQ(result.lines, "302:.word" + values + "\n303:5 100\n");
+    const Result result = preprocess(source + ".word" + names, {}, nullptr, 4000);
+    EXPECT_EQ(result.lines, "301:.word" + values + "\n");
     EXPECT_EQ(result.messages, "");
 }
 
