@@ -110,6 +110,7 @@ TEST(Preprocessor, Symbols) {
         {".set X, 5\nadd X, 1\nadd X", "2:add 5 1\n3:add X\n"},
         // Definitions apply in their order, also to what an earlier one has put in.
         {".set A B\n.set B 1\nA,B", "3:1,1\n"},
+        {".set A X\n.set X, 5\nadd A, 1", "3:add 5 1\n"},
         {".equ B 1\n.set A B\nA", "3:1\n"},
         {".set n 1\nn n n n n n n n n n n n n n n n n n n n", "2:1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1\n"},
         {".set X (1\nX", "2:ERROR\n", "Too many open parentheses at line 1\n"},
