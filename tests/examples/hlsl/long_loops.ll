@@ -5,7 +5,7 @@
 ;      CHECK:u0 found: 7 107 207 307 407 507 607 707 807 907 1007 1107 1207 1307 1407 1507
 ; CHECK-NEXT:u1 sums: 72530 72531 72532 72533 72534 72535 72536 72537 72538 72539 72540 72541 72542 72543 72544 72545
 ; CHECK-NEXT:u2 wrapped: 23604 23605 23606 23607 23608 23609 23610 23611 23612 23613 23614 23615 23616 23617 23618 23619
-; CHECK-NEXT:u3 rounds: 60 60 60 60 60 60 60 60 60 60 60 60 60 60 60 60
+; CHECK-NEXT:u3 rounds: 6000 6000 6000 6000 6000 6000 6000 6000 6000 6000 6000 6000 6000 6000 6000 6000
 
 ;   static const float table[64] = {0, 1, 4, 9, 16, …, 3969};
 ;   RWByteAddressBuffer found, sums, wrapped, rounds;
@@ -35,24 +35,24 @@ target triple = "dxil-ms-dx"
 
 @table = internal unnamed_addr constant [64 x float] [float 0.000000e+00, float 1.000000e+00, float 4.000000e+00, float 9.000000e+00, float 1.600000e+01, float 2.500000e+01, float 3.600000e+01, float 4.900000e+01, float 6.400000e+01, float 8.100000e+01, float 1.000000e+02, float 1.210000e+02, float 1.440000e+02, float 1.690000e+02, float 1.960000e+02, float 2.250000e+02, float 2.560000e+02, float 2.890000e+02, float 3.240000e+02, float 3.610000e+02, float 4.000000e+02, float 4.410000e+02, float 4.840000e+02, float 5.290000e+02, float 5.760000e+02, float 6.250000e+02, float 6.760000e+02, float 7.290000e+02, float 7.840000e+02, float 8.410000e+02, float 9.000000e+02, float 9.610000e+02, float 1.024000e+03, float 1.089000e+03, float 1.156000e+03, float 1.225000e+03, float 1.296000e+03, float 1.369000e+03, float 1.444000e+03, float 1.521000e+03, float 1.600000e+03, float 1.681000e+03, float 1.764000e+03, float 1.849000e+03, float 1.936000e+03, float 2.025000e+03, float 2.116000e+03, float 2.209000e+03, float 2.304000e+03, float 2.401000e+03, float 2.500000e+03, float 2.601000e+03, float 2.704000e+03, float 2.809000e+03, float 2.916000e+03, float 3.025000e+03, float 3.136000e+03, float 3.249000e+03, float 3.364000e+03, float 3.481000e+03, float 3.600000e+03, float 3.721000e+03, float 3.844000e+03, float 3.969000e+03], align 4
 
-; 40 rounds, each with a fresh array of 1s, one of which becomes 3.
+; Each round has a fresh array of 1s, one of which becomes 3.
 define i32 @count(i32 %i) noinline {
   br label %loop
 loop:
   %k = phi i32 [ 0, %0 ], [ %next, %loop ]
   %sum = phi i32 [ 0, %0 ], [ %more, %loop ]
-  %array = alloca [4 x i32]
-  %own = getelementptr [4 x i32], [4 x i32]* %array, i32 0, i32 %i
-  %bytes = bitcast [4 x i32]* %array to i8*
-  call void @llvm.memset.p0i8.i32(i8* %bytes, i8 1, i32 16, i1 false)
+  %array = alloca [1024 x i32]
+  %own = getelementptr [1024 x i32], [1024 x i32]* %array, i32 0, i32 %i
+  %bytes = bitcast [1024 x i32]* %array to i8*
+  call void @llvm.memset.p0i8.i32(i8* %bytes, i8 1, i32 4096, i1 false)
   %turn = and i32 %k, 3
-  %other = getelementptr [4 x i32], [4 x i32]* %array, i32 0, i32 %turn
+  %other = getelementptr [1024 x i32], [1024 x i32]* %array, i32 0, i32 %turn
   store i32 3, i32* %other
   %read = load i32, i32* %own
   %low = and i32 %read, 3
   %more = add i32 %sum, %low
   %next = add i32 %k, 1
-  %goesOn = icmp ult i32 %next, 40
+  %goesOn = icmp ult i32 %next, 4000
   br i1 %goesOn, label %loop, label %end
 end:
   ret i32 %more

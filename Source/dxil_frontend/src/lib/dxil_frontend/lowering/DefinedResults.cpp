@@ -35,13 +35,20 @@ void freezeResult(Instruction &instruction) {
     instruction.replaceUsesWithIf(frozen, [=](const llvm::Use &use) { return use.getUser() != frozen; });
 }
 
-// An unoptimised shader has its variables in memory, where less is known of them.
+// An unoptimised shader has its variables in memory, where less is known of them. One that is made in a loop
+// would take new stack in every round.
 void promoteVariables(llvm::Function &function) {
+    Instruction *const place = function.getEntryBlock().getTerminator();
     std::vector<llvm::AllocaInst *> variables;
-    for (Instruction &instruction : function.getEntryBlock())
-        if (auto *variable = llvm::dyn_cast<llvm::AllocaInst>(&instruction);
-            variable && llvm::isAllocaPromotable(variable))
+    for (Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
+        auto *variable = llvm::dyn_cast<llvm::AllocaInst>(&instruction);
+        if (!variable || !llvm::isa<Constant>(variable->getArraySize()))
+            continue;
+        if (variable->getParent() != place->getParent())
+            variable->moveBefore(place);
+        if (llvm::isAllocaPromotable(variable))
             variables.push_back(variable);
+    }
     if (variables.empty())
         return;
     llvm::DominatorTree dominators(function);
