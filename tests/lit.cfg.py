@@ -11,4 +11,6 @@ config.excludes = ["Inputs"]
 config.test_exec_root = lit_config.params["out"]
 config.environment["PATH"] = os.pathsep.join(
     [lit_config.params["bin"], lit_config.params["llvm"], config.environment["PATH"]])
-config.substitutions.append(("%bin", lit_config.params["bin"]))
+# Quoted, since folders can have any name. The rest is replaced next.
+config.substitutions.append(("%bin", '"' + lit_config.params["bin"] + '"'))
+config.substitutions += [(path, f'"{path}"') for path in ("%s", "%S", "%t")]

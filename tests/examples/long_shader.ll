@@ -3,7 +3,7 @@
 ; RUN: awk '/^  ; CHAIN/ { for (i = 0; i < 4000; ++i) { \
 ; RUN:         print "  %m" i " = mul i32 %a" i ", %a" i; \
 ; RUN:         print "  %a" i + 1 " = add i32 %m" i ", 1" } next } 1' %s > %t.ll
-; RUN: bash -c 'ulimit -s 1024; run_shaders %t.ll' | FileCheck %s --match-full-lines --implicit-check-not={{.}}
+; RUN: (ulimit -s 1024; run_shaders %t.ll) | FileCheck %s --match-full-lines --implicit-check-not={{.}}
 ; CHECK: u0 result: 3461111898 833855397 3461111898 833855397 4 5 6 7 8 9 10 11 12 13 14 15
 
 %Handle = type { i8* }
