@@ -75,6 +75,7 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
     log.resetCounts();
     const std::string path = outputPathFor(input, output);
     ObjectBytes bytes;
+    bool mayNameOutput = false;
     if (input == "-" || canOpenFile(normalizeSeparators(input))) {
         ObjectFile object;
         object.asmFileTable.addDebugFile(stripDotSlash(directoryOf(input)), fileNameOf(input));
@@ -82,15 +83,14 @@ void assembleFile(Log::LogContext &runLog, const std::string &input, std::string
         if (reader.openFile(input) && assembleSource(log, reader, object, platform, options))
             bytes = writeElfObject(log, object, input, platform, options);
         outputs.protect(reader.openedFiles());
-        if (log.errorCount() != 0 && reader.mayNameOutput())
-            outputs.protect(path);
+        mayNameOutput = reader.mayNameOutput();
     } else {
         log.report(Log::ERR_FILE_CANNOT_BE_OPENED(input));
     }
 
     if (log.errorCount() == 0 || options.keepOutput)
         outputs.write(log, path, bytes);
-    else
+    else if (!mayNameOutput)
         outputs.remove(path);
     if (log.errorCount() != 0 || log.warningCount() != 0)
         log.report(Log::INFO_FILE_ASSEMBLED(input, log.errorCount(), log.warningCount()));

@@ -3,6 +3,8 @@
 #include "assembler/text/tokens.h"
 
 #include <algorithm>
+#include <map>
+#include <vector>
 
 namespace {
 
@@ -54,7 +56,7 @@ bool SymbolDefinitions::remove(std::string_view name) {
     if (!find(name))
         return false;
     const auto sameToken = byFirstToken_.find(firstTokenOf(name));
-    std::set<Definition> &definitions = sameToken->second;
+    Definitions &definitions = sameToken->second;
     definitions.erase(definitions.lower_bound({name}));
     if (definitions.empty())
         byFirstToken_.erase(sameToken);
@@ -71,42 +73,82 @@ std::optional<std::string_view> SymbolDefinitions::find(std::string_view name) c
     return oldest->value;
 }
 
-std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view text, std::string &buffer,
-                                                              Effort &effort) const {
-    ByNumber likely;
-    findLikely(text, 0, likely, effort);
-    std::string result;
-    const size_t ownWords = text.size() / 2 + 1;
-    for (size_t passes = 1; !likely.empty(); ++passes) {
-        const auto [name, number, value] = *likely.begin()->second;
-        likely.erase(likely.begin());
-        // The search goes through all of the text, and may compare the whole name at each place. More passes
-        // than the text has words come from values.
-        effort.spent += text.size() * (16 + name.size()) / 4096 + (passes > ownWords ? StepCost : 0);
-        if (effort.isTooMuch())
-            return std::nullopt;
-        replace(text, name, value, text.size() + effort.limit - effort.spent, result);
-        effort.spent += std::max(result.size(), text.size()) - text.size();
-        buffer.swap(result);
-        text = buffer;
-        findLikely(value, number + 1, likely, effort);
-    }
-    return effort.isTooMuch() ? std::nullopt : std::optional(text);
+const SymbolDefinitions::Definitions *SymbolDefinitions::beginningWith(std::string_view token) const {
+    if (!(lengths_[firstByte(token)] & lengthBit(token)))
+        return nullptr;
+    const auto sameToken = byFirstToken_.find(token);
+    return sameToken == byFirstToken_.end() ? nullptr : &sameToken->second;
 }
 
-void SymbolDefinitions::findLikely(std::string_view text, uint64_t from, ByNumber &likely,
-                                   Effort &effort) const {
-    for (size_t begin = 0, end; begin <= text.size() && !effort.isTooMuch(); begin = end + 1) {
+std::optional<std::string_view> SymbolDefinitions::substitute(std::string_view text, std::string &buffer,
+                                                              Effort &effort) const {
+    bool isUsed = false;
+    for (size_t begin = 0, end; begin < text.size() && !isUsed; begin = end + 1) {
         end = tokenEnd(text, begin);
-        const std::string_view token = text.substr(begin, end - begin);
-        if (!(lengths_[firstByte(token)] & lengthBit(token)))
-            continue;
-        const auto sameToken = byFirstToken_.find(token);
-        if (sameToken == byFirstToken_.end())
-            continue;
-        for (const Definition &definition : sameToken->second)
-            if (definition.number >= from)
-                likely.emplace(definition.number, &definition);
-        effort.spent += StepCost * (sameToken->second.size() - 1);
+        isUsed = beginningWith(text.substr(begin, end - begin)) != nullptr;
+    }
+    if (!isUsed)
+        return text;
+    if (!replaceTokens(text, buffer, effort))
+        replaceInTurn(text, buffer, effort);
+    effort.spent += std::max(buffer.size(), text.size()) - text.size();
+    return effort.isTooMuch() ? std::nullopt : std::optional<std::string_view>(buffer);
+}
+
+bool SymbolDefinitions::replaceTokens(std::string_view text, std::string &result, Effort &effort) const {
+    struct Rest {
+        std::string_view text;
+        uint64_t from; // older definitions have been applied to it
+    };
+    std::vector<Rest> rests = {{text, 0}};
+    result.clear();
+    while (!rests.empty() && result.size() + effort.spent <= text.size() + effort.limit) {
+        auto &[rest, from] = rests.back();
+        const std::string_view token = firstTokenOf(rest);
+        const Definition *definition = nullptr;
+        if (const Definitions *sameToken = beginningWith(token)) {
+            if (sameToken->rbegin()->name != token)
+                return false;
+            const auto next = sameToken->lower_bound({token, from});
+            definition = next == sameToken->end() ? nullptr : &*next;
+        }
+        if (definition && from != 0) // in a value, and no part of the text itself
+            effort.spent += StepCost;
+        const size_t done = definition ? token.size() : std::min(token.size() + 1, rest.size());
+        if (!definition)
+            result += rest.substr(0, done);
+        rest.remove_prefix(done);
+        if (rest.empty())
+            rests.pop_back();
+        if (definition)
+            rests.push_back({definition->value, definition->number + 1});
+    }
+    return true;
+}
+
+void SymbolDefinitions::replaceInTurn(std::string_view text, std::string &result, Effort &effort) const {
+    std::map<uint64_t, const Definition *> likely; // by their numbers
+    const auto findLikely = [&](std::string_view in, uint64_t from) {
+        for (size_t begin = 0, end; begin <= in.size() && !effort.isTooMuch(); begin = end + 1) {
+            end = tokenEnd(in, begin);
+            if (const Definitions *sameToken = beginningWith(in.substr(begin, end - begin))) {
+                for (const Definition &definition : *sameToken)
+                    if (definition.number >= from)
+                        likely.emplace(definition.number, &definition);
+                effort.spent += StepCost * sameToken->size();
+            }
+        }
+    };
+    result = text;
+    findLikely(text, 0);
+    std::string before;
+    while (!likely.empty() && !effort.isTooMuch()) {
+        const auto [name, number, value] = *likely.begin()->second;
+        likely.erase(likely.begin());
+        // The search goes through all of the text, and may compare the whole name at each place.
+        effort.spent += result.size() * (16 + name.size()) / 512;
+        before.swap(result);
+        replace(before, name, value, text.size() + effort.limit, result);
+        findLikely(value, number + 1);
     }
 }

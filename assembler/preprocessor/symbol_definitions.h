@@ -3,7 +3,6 @@
 
 #include <compare>
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -22,8 +21,7 @@ public:
     // The value of the oldest definition of the name.
     std::optional<std::string_view> find(std::string_view name) const;
 
-    // What a replacement costs, roughly in bytes that it writes. Going through a short text once for each of
-    // its words is free.
+    // What a replacement costs beyond going through its text once, roughly in bytes that it writes.
     struct Effort {
         uint64_t limit;
         uint64_t spent = 0;
@@ -45,14 +43,20 @@ private:
 
         auto operator<=>(const Definition &) const = default;
     };
-    using ByNumber = std::map<uint64_t, const Definition *>;
+    using Definitions = std::set<Definition>; // by name, then by age
 
-    // Adds the definitions from the given number on whose names may begin in the text.
-    void findLikely(std::string_view text, uint64_t from, ByNumber &likely, Effort &effort) const;
+    // Those whose names begin with the token; null if there are none.
+    const Definitions *beginningWith(std::string_view token) const;
+    // Replaces all names in one pass. That takes names without delimiters, which are tokens of the text;
+    // false if another one may stand in it.
+    bool replaceTokens(std::string_view text, std::string &result, Effort &effort) const;
+    // The same for all names, in one pass for each. One with a delimiter can begin in one value and end
+    // behind it.
+    void replaceInTurn(std::string_view text, std::string &result, Effort &effort) const;
 
     // A name begins at the start of a token of the text, so its own first token finds it. That token is all
     // of it unless the name holds a delimiter, as in ".set X, 5".
-    std::unordered_map<std::string_view, std::set<Definition>> byFirstToken_;
+    std::unordered_map<std::string_view, Definitions> byFirstToken_;
     uint64_t nextNumber_ = 0;
     // Lengths of the first tokens by their first character: most tokens of a source are seen here to be no
     // name.

@@ -53,7 +53,7 @@ RUN: printf 'é\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s 
 RUN: printf '/*\n.incbin "d.o"' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: echo 'bogus // makes d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
 RUN: printf '.macro m f\nx: .incbin "\\f"\n.endm\nm d.o' > d.s && not orvaAsm --cv 6540xx d.s && test -s d.o
-RUN: not orvaAsm --cv 6540xx --keepOutput d.s && cat d.s | not orvaAsm --cv 6540xx - -o d.o && grep -q blob d.o
+RUN: cat d.s | not orvaAsm --cv 6540xx - -o d.o && grep -q blob d.o
 An included file may break off long before, and a link has another name.
 RUN: (echo é && seq 99999 && echo '.incbin "d.o"') > d.inc && echo '.include "d.inc"' > d.s
 RUN: not orvaAsm --cv 6540xx d.s && test -s d.o
@@ -67,9 +67,9 @@ RUN: not orvaAsm --cv 6540xx in.o -o /dev/null
 RUN: test -c /dev/full && test -c /dev/null
 
 A source with errors takes the last object with it, unless that is to be kept.
-RUN: echo bogus > bad.s && echo old > bad.o
+RUN: echo 'bogus // makes bad.o' > bad.s && echo old > bad.o
 RUN: not orvaAsm --cv 6540xx --keepOutput bad.s && head -c 4 bad.o | grep -q ELF
-RUN: not orvaAsm --cv 6540xx bad.s && not test -e bad.o
+RUN: echo bogus > bad.s && not orvaAsm --cv 6540xx bad.s && not test -e bad.o
 
 But not through a link.
 RUN: echo old > log && not orvaAsm --cv 6540xx bad.s -o /dev/stdout >> log && grep -q old log

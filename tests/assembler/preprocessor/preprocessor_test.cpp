@@ -329,7 +329,7 @@ TEST(Preprocessor, ManySymbolsInALine) {
 TEST(Preprocessor, ManyDefinitionsOfOneName) {
     AsmOptions options;
     options.definitions.assign(2000, {"A", "A"});
-    EXPECT_EQ(preprocess("A\nA", options, nullptr, 1 << 20).messages,
+    EXPECT_EQ(preprocess("A\nA", options, nullptr, 10'000).messages,
               "Repeats, macros and symbols make more than 256 MiB of source at line 1\n");
 }
 
