@@ -86,7 +86,6 @@ Value *EmitDivision(llvm::IRBuilder<> &builder, Instruction::BinaryOps operation
 
 void DefineResults(llvm::Function &function) {
     promoteVariables(function);
-    LimitIndices(function);
     for (Instruction &instruction : llvm::make_early_inc_range(llvm::instructions(function))) {
         defineOperands(instruction);
         switch (instruction.getOpcode()) {
@@ -110,4 +109,6 @@ void DefineResults(llvm::Function &function) {
             break;
         }
     }
+    // Only now: of a division that isn't guarded LLVM believes that nobody divides by zero.
+    LimitIndices(function);
 }
