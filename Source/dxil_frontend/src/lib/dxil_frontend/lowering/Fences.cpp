@@ -20,7 +20,6 @@
 #include <llvm/IR/IntrinsicInst.h>
 #include <llvm/IR/LegacyPassManager.h>
 #include <llvm/Transforms/Scalar.h>
-#include <llvm/Transforms/Utils.h>
 #include <llvm/Transforms/Utils/Local.h>
 
 namespace {
@@ -100,6 +99,21 @@ Parting findParting(const llvm::Instruction &branch, const llvm::PostDominatorTr
     return parting;
 }
 
+// The default of a switch that names all values leads nowhere. It would look like another end of the shader.
+void useAllDefaults(llvm::Function &function) {
+    for (llvm::BasicBlock &block : function) {
+        auto *choice = llvm::dyn_cast<llvm::SwitchInst>(block.getTerminator());
+        if (!choice || choice->getNumCases() == 0 ||
+            !llvm::isa<llvm::UnreachableInst>(choice->getDefaultDest()->getFirstNonPHIOrDbg()))
+            continue;
+        choice->getDefaultDest()->removePredecessor(&block);
+        llvm::BasicBlock *taken = choice->case_begin()->getCaseSuccessor();
+        for (llvm::PHINode &phi : taken->phis())
+            phi.addIncoming(phi.getIncomingValueForBlock(&block), &block);
+        choice->setDefaultDest(taken);
+    }
+}
+
 } // namespace
 
 void DXILLoweringPass::LowerFences(llvm::Function &function) {
@@ -113,9 +127,8 @@ void DXILLoweringPass::LowerFences(llvm::Function &function) {
         llvm::legacy::PassManager passes;
         passes.add(PlexJit::createStaticVariablesPass(&function));
         passes.add(llvm::createSROAPass());
-        // A switch that names all values has a default that leads nowhere. It would look like another end.
-        passes.add(llvm::createLowerSwitchPass());
         passes.run(*module);
+        useAllDefaults(function);
         llvm::removeUnreachableBlocks(function);
         divergentBlocks = FindDivergentBlocks(function);
     }
