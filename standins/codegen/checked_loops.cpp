@@ -28,8 +28,6 @@ using Tests = std::vector<const SCEV *>;
 
 // The copy of a longer loop isn't optimised. It would take LLVM long, and few thread groups need it.
 constexpr unsigned mostInstructions = 1000;
-// More of them are left in the loop: each is compared with all others.
-constexpr unsigned mostTests = 64;
 
 // Numbers of 64 bits, of which fewer count. A shader's value is one of them modulo 2^32.
 struct Range {
@@ -70,12 +68,14 @@ private:
     unsigned parts_ = 0; // of the comparison that were looked at
 };
 
-// The smaller one may not be larger. Of two tests, one that includes the other is enough.
+// The smaller one may not be larger. Of two tests, one that includes the other is enough; it would take long
+// to compare each with all others.
 void Ranges::requireOrder(const SCEV *small, const SCEV *large, Tests &tests) {
+    constexpr size_t compared = 16;
     const SCEV *difference = evolution_.getMinusSCEV(large, small);
     if (evolution_.isKnownNonNegative(difference))
         return;
-    for (const SCEV *&known : tests) {
+    for (const SCEV *&known : llvm::MutableArrayRef(tests).take_back(std::min(compared, tests.size()))) {
         const SCEV *more = evolution_.getMinusSCEV(difference, known);
         if (evolution_.isKnownNonNegative(more))
             return;
@@ -279,8 +279,6 @@ private:
         Plan plan{&loop, instructions > mostInstructions, nullptr, {}};
         Tests tests;
         for (const Check &check : checks) {
-            if (tests.size() > mostTests)
-                break;
             Tests more = tests;
             if (!ranges.require(check.branch->getCondition(), check.expected, more))
                 continue;
@@ -291,15 +289,15 @@ private:
             return std::nullopt;
         llvm::Instruction *place = loop.getLoopPreheader()->getTerminator();
         llvm::IRBuilder<> builder(place);
-        plan.passesAll = builder.getTrue();
+        llvm::Value *signs = builder.getInt64(0);
         for (const SCEV *test : tests) {
             if (!llvm::isSafeToExpand(test, evolution_))
                 return std::nullopt;
             llvm::Value *number = expander_.expandCodeFor(test, test->getType(), place);
             builder.SetInsertPoint(place);
-            plan.passesAll =
-                builder.CreateAnd(plan.passesAll, builder.CreateICmpSGE(number, builder.getInt64(0)));
+            signs = builder.CreateOr(signs, number);
         }
+        plan.passesAll = builder.CreateICmpSGE(signs, builder.getInt64(0));
         return plan;
     }
 
