@@ -72,10 +72,16 @@ private:
 // to compare each with all others.
 void Ranges::requireOrder(const SCEV *small, const SCEV *large, Tests &tests) {
     constexpr size_t compared = 16;
+    // Behind a test that fails, numbers can be anything. Of large ones the difference may wrap.
+    const auto isLarge = [&](const SCEV *number) {
+        return evolution_.getSignedRange(number).getMinSignedBits() >= 63;
+    };
     const SCEV *difference = evolution_.getMinusSCEV(large, small);
     if (evolution_.isKnownNonNegative(difference))
         return;
     for (const SCEV *&known : llvm::MutableArrayRef(tests).take_back(std::min(compared, tests.size()))) {
+        if (isLarge(known) || isLarge(difference))
+            continue;
         const SCEV *more = evolution_.getMinusSCEV(difference, known);
         if (evolution_.isKnownNonNegative(more))
             return;

@@ -72,6 +72,10 @@ TEST(CheckedLoops, WriteWhereverTheyMayAndNowhereElse) {
         {"%far = mul i32 %k, %step\n%index = add i32 %far, %start",
          [](const Numbers &n, uint32_t k) { return n.start + k * n.step; }},
         {"%index = sub i32 %start, %k", [](const Numbers &n, uint32_t k) { return n.start - k; }},
+        // In 64 bits the quotient of the first rounds is another, so large that four times it is negative.
+        {"%early = sub i32 %k, 500\n%eighth = lshr i32 %early, 3\n%sum = add i32 %eighth, %start\n"
+         "%index = shl i32 %sum, 2",
+         [](const Numbers &n, uint32_t k) { return 4 * ((k - 500) / 8 + n.start); }},
         {thirds + "%index = add i32 %x40, %k",
          [](const Numbers &n, uint32_t k) {
              uint32_t x = k + n.start;
@@ -81,10 +85,10 @@ TEST(CheckedLoops, WriteWhereverTheyMayAndNowhereElse) {
          }},
     };
     constexpr uint32_t last = UINT32_MAX;
-    const Numbers cases[] = {{0, 1, 64, 64},          {0, 1, 65, 64},     {last, 1, 9, 64},
-                             {5, 0, 3, 64},           {0, 3, 7, 19},      {0, 3, 7, 18},
-                             {0, 0x10000001, 64, 64}, {63, last, 64, 64}, {63, last, 65, 64},
-                             {64, 1, 9, 64},          {0, 1, 1, 0},       {8, 0x8000, 0x20001, 64}};
+    const Numbers cases[] = {
+        {0, 1, 64, 64}, {0, 1, 65, 64},           {last, 1, 9, 64},   {5, 0, 3, 64},      {0, 3, 7, 19},
+        {0, 3, 7, 18},  {0, 0x10000001, 64, 64},  {63, last, 64, 64}, {63, last, 65, 64}, {64, 1, 9, 64},
+        {0, 1, 1, 0},   {8, 0x8000, 0x20001, 64}, {0, 1, 600, 64}};
     Accelerator device;
     const std::span<Numbers> numbers = device.memory().array<Numbers>(1);
     const std::span<uint32_t> words = device.memory().array<uint32_t>(3 * 64);
