@@ -295,15 +295,15 @@ private:
             return std::nullopt;
         llvm::Instruction *place = loop.getLoopPreheader()->getTerminator();
         llvm::IRBuilder<> builder(place);
-        llvm::Value *signs = builder.getInt64(0);
+        plan.passesAll = builder.getTrue();
         for (const SCEV *test : tests) {
             if (!llvm::isSafeToExpand(test, evolution_))
                 return std::nullopt;
             llvm::Value *number = expander_.expandCodeFor(test, test->getType(), place);
             builder.SetInsertPoint(place);
-            signs = builder.CreateOr(signs, number);
+            plan.passesAll =
+                builder.CreateAnd(plan.passesAll, builder.CreateICmpSGE(number, builder.getInt64(0)));
         }
-        plan.passesAll = builder.CreateICmpSGE(signs, builder.getInt64(0));
         return plan;
     }
 
