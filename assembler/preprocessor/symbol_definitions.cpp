@@ -142,7 +142,7 @@ void SymbolDefinitions::replaceInTurn(std::string_view text, std::string &result
     result = text;
     findLikely(text, 0);
     std::string before;
-    while (!likely.empty() && !effort.isTooMuch()) {
+    while (!likely.empty() && result.size() + effort.spent <= text.size() + effort.limit) {
         const auto [name, number, value] = *likely.begin()->second;
         likely.erase(likely.begin());
         // The search goes through all of the text, and may compare the whole name at each place.
