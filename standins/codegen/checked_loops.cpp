@@ -71,7 +71,6 @@ private:
 // The smaller one may not be larger. Of two tests, one that includes the other is enough; it would take long
 // to compare each with all others.
 void Ranges::requireOrder(const SCEV *small, const SCEV *large, Tests &tests) {
-    constexpr size_t compared = 16;
     // Behind a test that fails, numbers can be anything. Of large ones the difference may wrap.
     const auto isLarge = [&](const SCEV *number) {
         return evolution_.getSignedRange(number).getMinSignedBits() >= 63;
@@ -79,8 +78,9 @@ void Ranges::requireOrder(const SCEV *small, const SCEV *large, Tests &tests) {
     const SCEV *difference = evolution_.getMinusSCEV(large, small);
     if (evolution_.isKnownNonNegative(difference))
         return;
-    for (const SCEV *&known : llvm::MutableArrayRef(tests).take_back(std::min(compared, tests.size()))) {
-        if (isLarge(known) || isLarge(difference))
+    const size_t compared = isLarge(difference) ? 0 : std::min<size_t>(tests.size(), 16);
+    for (const SCEV *&known : llvm::MutableArrayRef(tests).take_back(compared)) {
+        if (isLarge(known))
             continue;
         const SCEV *more = evolution_.getMinusSCEV(difference, known);
         if (evolution_.isKnownNonNegative(more))
