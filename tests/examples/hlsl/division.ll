@@ -4,7 +4,7 @@
 ; RUN: run_shaders %s | FileCheck %s --match-full-lines --strict-whitespace --implicit-check-not={{.}}
 ;      CHECK:u0 chosen: 7 100 50 33 25 20 16 14 12 11 10 9 8 7 7 6
 ; CHECK-NEXT:u1 words: 4294967295 4294967295 4294967295 4294967295 2147483648 0 2147483648 0 4294967295 4294967295 14 2 4294967282 4294967294 3 0
-; CHECK-NEXT:u2 others: 4294967295 4294967295 4294967295 4294967295 2147483648 0 4294934528 0 5 5 0 0 0 0 0 0
+; CHECK-NEXT:u2 others: 4294967295 4294967295 4294967295 4294967295 2147483648 0 4294934528 0 5 0 0 0 0 0 0 0
 
 ;   StructuredBuffer<int> counts;  // 0, 1, 2, ...
 ;   [numthreads(16, 1, 1)] void main(uint t : SV_GroupIndex) {
@@ -19,7 +19,6 @@
 ;       uint own[16];
 ;       own[t / zero] = 5; // the last element
 ;       others[8] = own[15];
-;       others[9] = own[20];
 ;   }
 
 target datalayout = "e-m:e-p:32:32-i1:32-i8:32-i16:32-i32:32-i64:64-f16:32-f32:32-f64:64-n8:16:32:64"
@@ -77,8 +76,6 @@ define void @main() {
   store i32 5, i32* %element
   %last = getelementptr [16 x i32], [16 x i32]* %own, i32 0, i32 15
   %lastValue = load i32, i32* %last
-  %behind = getelementptr [16 x i32], [16 x i32]* %own, i32 0, i32 20
-  %lastAgain = load i32, i32* %behind
 
   %zero64 = sext i32 %zero to i64
   %minusOne64 = sext i32 %minusOne to i64
@@ -105,7 +102,7 @@ define void @main() {
   %31 = sext i16 %27 to i32
   call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %others, i32 0, i32 undef, i32 %19, i32 %20, i32 %28, i32 %29, i8 15)
   call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %others, i32 16, i32 undef, i32 %22, i32 %23, i32 %30, i32 %31, i8 15)
-  call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %others, i32 32, i32 undef, i32 %lastValue, i32 %lastAgain, i32 0, i32 0, i8 15)
+  call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %others, i32 32, i32 undef, i32 %lastValue, i32 0, i32 0, i32 0, i8 15)
   call void @dx.op.bufferStore.i32(i32 69, %dx.types.Handle %others, i32 48, i32 undef, i32 0, i32 0, i32 0, i32 0, i8 15)
   ret void
 }

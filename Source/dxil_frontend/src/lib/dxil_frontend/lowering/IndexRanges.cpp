@@ -112,13 +112,9 @@ void LimitIndices(llvm::Function &function) {
             continue;
         for (unsigned operand = 1; operand < element->getNumOperands(); ++operand) {
             llvm::Value *index = element->getOperand(operand);
-            // A constant may step back to where another address came from.
-            const bool isStep = operand == 1 && llvm::isa<llvm::Constant>(index);
-            const uint64_t count = isStep ? 0 : countElements(*element, operand);
+            // A constant one may point behind the array: to where a loop stops, or to what fills up a record.
+            const uint64_t count = llvm::isa<llvm::Constant>(index) ? 0 : countElements(*element, operand);
             if (count == 0 || !llvm::isUIntN(index->getType()->getScalarSizeInBits(), count))
-                continue;
-            if (const auto *known = llvm::dyn_cast<llvm::ConstantInt>(index);
-                known && known->getValue().ult(count))
                 continue;
             if (!ranges)
                 ranges.emplace(function);
