@@ -37,6 +37,8 @@ constexpr const char *processor = "x86-64-v3";
 // Some of LLVM's optimisations take a time that grows with the square of a shader's length. Longer ones go
 // without any, or they would take minutes.
 constexpr unsigned mostOptimised = 40'000; // instructions
+// Finding ways around branches takes minutes for a short one, too, if it has a thousand of them.
+constexpr size_t mostThreaded = 500; // blocks of a function
 
 std::unique_ptr<llvm::TargetMachine> makeTargetMachine(bool optimises) {
     static const llvm::Target *const target = [] {
@@ -70,7 +72,9 @@ void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
     // The one takes elements of less than a byte for bytes, and the other compares each access of a loop with
     // each other one.
     llvm::PassInstrumentationCallbacks callbacks;
-    callbacks.registerShouldRunOptionalPassCallback([](llvm::StringRef pass, llvm::Any) {
+    callbacks.registerShouldRunOptionalPassCallback([](llvm::StringRef pass, llvm::Any unit) {
+        if (pass == "JumpThreadingPass")
+            return llvm::any_cast<const llvm::Function *>(unit)->size() <= mostThreaded;
         return pass != "VectorCombinePass" && pass != "LoopLoadEliminationPass";
     });
     llvm::OptNoneInstrumentation unoptimised(false);
