@@ -8,7 +8,9 @@
 
 namespace {
 
-constexpr uint64_t StepCost = 16; // of Effort
+// Of Effort:
+constexpr uint64_t StepCost = 16;  // of going on in a value
+constexpr uint64_t LikelyCost = 4; // of looking for one more definition
 
 size_t tokenEnd(std::string_view text, size_t position) {
     while (position < text.size() && !isTokenDelimiter(text[position]))
@@ -135,7 +137,7 @@ void SymbolDefinitions::replaceInTurn(std::string_view text, std::string &result
                 for (const Definition &definition : *sameToken)
                     if (definition.number >= from)
                         likely.emplace(definition.number, &definition);
-                effort.spent += StepCost * sameToken->size();
+                effort.spent += LikelyCost * sameToken->size();
             }
         }
     };

@@ -326,6 +326,18 @@ TEST(Preprocessor, ManySymbolsInALine) {
     EXPECT_EQ(result.messages, "");
 }
 
+// Each use looks for all of them.
+TEST(Preprocessor, ManySymbolsWithTheSameFirstWord) {
+    std::string source;
+    for (int index = 0; index < 256; ++index)
+        source.append(".set c[" + std::to_string(index) + "] " + std::to_string(index) + "\n");
+    for (int use = 0; use < 800; ++use)
+        source.append("c[255]\n");
+    const Result result = preprocess(source, {}, nullptr, ExpansionLimits::Budget / 100);
+    EXPECT_TRUE(result.lines.ends_with("\n1056:255\n"));
+    EXPECT_EQ(result.messages, "");
+}
+
 TEST(Preprocessor, ManyDefinitionsOfOneName) {
     AsmOptions options;
     options.definitions.assign(2000, {"A", "A"});
