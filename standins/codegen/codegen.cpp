@@ -69,12 +69,12 @@ llvm::TargetLibraryInfoImpl makeLibraryInfo() {
 }
 
 void optimise(llvm::Module &module, llvm::TargetMachine &machine) {
-    // The one takes elements of less than a byte for bytes, and the other compares each access of a loop with
-    // each other one.
     llvm::PassInstrumentationCallbacks callbacks;
     callbacks.registerShouldRunOptionalPassCallback([](llvm::StringRef pass, llvm::Any unit) {
         if (pass == "JumpThreadingPass")
             return llvm::any_cast<const llvm::Function *>(unit)->size() <= mostThreaded;
+        // The one takes elements of less than a byte for bytes, and the other compares each access of a loop
+        // with each other one.
         return pass != "VectorCombinePass" && pass != "LoopLoadEliminationPass";
     });
     llvm::OptNoneInstrumentation unoptimised(false);
